@@ -1,4 +1,4 @@
-# Builds the frontend when its sources have changed, and embeds its files into the program as the library
+# Builds the frontend if its sources have changed. Its files are built into the program as the library
 # `kq_frontend`.
 
 set(ui ${CMAKE_SOURCE_DIR}/ui)

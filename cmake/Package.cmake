@@ -1,4 +1,4 @@
-# Makes a Debian package of the files that `cmake --install` installs, see scripts/package.
+# Creates a Debian package with the files of `cmake --install`, see scripts/package.
 
 file(READ /etc/debian_version debian)
 string(REGEX MATCH "^[0-9]+" debian "${debian}")
@@ -11,12 +11,12 @@ set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION net)
-# With the build time apt takes a newer build of the same version for an update, and with the Debian version
-# also the package for the next Debian.
+# The version contains the build time and the Debian version. So apt treats a newer build of the same version
+# as an update, and also the package for the next Debian.
 set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
-# CPack finds linked libraries by itself, but not these: the browser's process, the image formats and
-# translations of Qt, and programs that Talvori KQ starts. libpipewire has another name on Debian 13. The new
-# name stands first, so that apt replaces the library when a user upgrades from Debian 12; otherwise apt would
+# CPack detects linked libraries, but not these packages: the browser's process, Qt's image formats and
+# translations, and programs that Talvori KQ starts. On Debian 13 libpipewire has a new name. The new name
+# comes first, so that apt replaces the library when a user upgrades from Debian 12. Otherwise apt would
 # remove Talvori KQ.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \

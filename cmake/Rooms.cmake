@@ -1,5 +1,5 @@
-# CMake functions for rooms, tests and benchmarks. Every folder under src/ is a room: a static library that
-# names the rooms it uses. Its tests are in the folder of the same name under tests/.
+# CMake functions for rooms, tests and benchmarks. Each folder in src/ is a room: a static library that lists
+# the rooms it uses. Its tests are in the folder with the same name in tests/.
 
 add_library(kq_options INTERFACE)
 target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-field-initializers
@@ -7,7 +7,7 @@ target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-
 target_include_directories(kq_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 
 set(KQ_DEBUG_INFO 1 CACHE STRING "What debuggers see: 1 = functions and lines, 2 = variables, too")
-set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # this file sets all flags itself
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # empty, because this file sets all flags itself
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
     add_compile_options(-O2 -g${KQ_DEBUG_INFO} -DNDEBUG)
@@ -51,17 +51,18 @@ set(feature_headers ipc/events.h ipc/router.h runtime/http.h runtime/saver.h run
     desktop/desktop.h features/program.h features/windows/windows.h)
 list(TRANSFORM feature_headers PREPEND ${CMAKE_SOURCE_DIR}/src/)
 kq_common_headers(kq_feature_headers HEADERS ${feature_headers})
-# Tests take longer to compile than to run: do not optimise them.
+# Compiling the tests takes longer than running them, so they are not optimised.
 set(test_options -O0)
 set(test_headers <gtest/gtest.h> <gmock/gmock.h> ${CMAKE_SOURCE_DIR}/tests/support/common_code.h)
 kq_common_headers(kq_test_headers HEADERS ${test_headers} LIBRARIES GTest::gmock OPTIONS ${test_options})
 kq_common_headers(kq_feature_test_headers
     HEADERS ${test_headers} ${feature_headers} ${CMAKE_SOURCE_DIR}/tests/support/test_program.h
     LIBRARIES GTest::gmock OPTIONS ${test_options} -I${CMAKE_SOURCE_DIR}/tests)
-# The rooms under test by fuzzing. They are optimised, since faster code tries more inputs, and instrumented,
-# since the fuzzer derives new inputs from the code paths that it has reached.
+# Builds the rooms for fuzz tests. They are optimised, because faster code can try more inputs. They are also
+# instrumented: the fuzzer sees which code an input has reached, and derives new inputs from that.
 set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
-# Without -fpch-codegen: the compiler optimises better when it generates inline functions in each file.
+# Without -fpch-codegen, each file contains its own inline functions, and the compiler can optimise them
+# better.
 kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options} -fno-pch-codegen)
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
@@ -112,7 +113,7 @@ function(kq_test name)
     set(headers kq_test_headers)
     if(CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests/(features|session)")
         set(headers kq_feature_test_headers)
-        list(APPEND TEST_USES connection features/windows)  # `TestProgram` needs them
+        list(APPEND TEST_USES connection features/windows)  # `TestProgram` uses these rooms
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")
     list(TRANSFORM TEST_USES PREPEND kq_)
@@ -120,8 +121,9 @@ function(kq_test name)
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES})
     target_compile_options(test_${name} PRIVATE ${test_options})
-    # Linked first: of template code that several libraries contain, such as the counting of a shared_ptr, the
-    # linker takes the first copy, and only ours is instrumented by the sanitizers.
+    # These libraries are linked first. Several libraries contain copies of the same template code, for
+    # example of shared_ptr, and the linker uses the first copy. Only our own copy is instrumented by the
+    # sanitizers.
     kq_use_common_headers(test_${name} ${headers})
     target_link_libraries(test_${name} PRIVATE GTest::gmock GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
@@ -150,7 +152,7 @@ function(kq_fuzz name)
     file(GLOB first_inputs ${CMAKE_SOURCE_DIR}/tests/fuzz/${name})
     add_test(NAME fuzz_${name} COMMAND fuzz_${name} -max_total_time=60 -rss_limit_mb=2048 -verbosity=0
              ${found} ${first_inputs})
-    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz COST -1)  # runs after the other tests
+    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz COST -1)  # runs after all other tests
 endfunction()
 
 # kq_bench(<name> SOURCES file... USES room...): benchmarks, run by ./bench.

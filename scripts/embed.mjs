@@ -8,7 +8,7 @@ import { promisify } from 'node:util';
 import { brotliCompress, constants } from 'node:zlib';
 
 const [output, ...folders] = process.argv.slice(2);
-// the cache: by the hash of the content, so that only changed files are compressed again
+// the cache: compressed files by the hash of their content, so that only changed files are compressed again
 const store = join(dirname(output), 'packed');
 mkdirSync(store, { recursive: true });
 
@@ -23,7 +23,7 @@ async function pack(file) {
   const content = readFileSync(file);
   const packed = join(store, createHash('sha256').update(content).digest('hex'));
   if (!existsSync(packed)) {
-    // the best quality would take a minute, and save only a sixth of the size
+    // the best quality would take a minute and make the file only a sixth smaller
     const quality = file.endsWith('.wav') ? 5 : 11;
     writeFileSync(packed, await compress(content, {
       params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length, [constants.BROTLI_PARAM_QUALITY]: quality },
@@ -37,7 +37,7 @@ for (const folder of folders) {
   const [source, place = ''] = folder.split('=');
   for (const file of filesBelow(source)) files.set(`${place}/${relative(source, file)}`, pack(file));
 }
-// Sorted by bytes, since the program finds a file by binary search.
+// Sorted by bytes, because the program uses a binary search to find a file.
 const paths = [...files.keys()].sort((a, b) => Buffer.compare(Buffer.from(a), Buffer.from(b)));
 
 const data = [];

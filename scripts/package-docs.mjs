@@ -11,7 +11,7 @@ import { gzipSync } from 'node:zlib';
 const [folder, version, maintainer] = process.argv.slice(2);
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-// Debian packages refer to the system's copy of this licence instead of including it.
+// The text of this licence is on every Debian system, so Debian packages refer to it and do not repeat it.
 const shorten = (text) =>
   !/Apache License\s+Version 2\.0/.test(text) || !text.includes('TERMS AND CONDITIONS')
     ? text
@@ -22,7 +22,7 @@ const shorten = (text) =>
 
 function noticeOf(place) {
   const { name, version, license, author, main } = JSON.parse(readFileSync(join(place, 'package.json'), 'utf8'));
-  if (main === '') return []; // packages with nothing but types
+  if (main === '') return []; // packages that contain only types
   const files = readdirSync(place).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
   const text = files.map((file) => readFileSync(join(place, file), 'utf8')).join('\n');
   return [[`${name} ${version}`, text || `${license} ${author?.name ?? author ?? ''}`]];
@@ -35,7 +35,7 @@ const parts = [
   ['RNNoise', readFileSync(join(root, 'src/voice/rnnoise/COPYING'), 'utf8')],
   ...pages.trim().split('\n').slice(1).flatMap(noticeOf),
 ];
-const names = new Map(); // by the licence's text, which several packages may share
+const names = new Map(); // package names by the text of their licence, which several packages may share
 for (const [name, text] of parts) {
   const notice = shorten(text).trim();
   names.set(notice, [...(names.get(notice) ?? []), name]);

@@ -1,7 +1,8 @@
-// Speaks the three sound packs that come with the program: node scripts/speak.mjs <folder>
+// Generates the speech for the three sound packs of the program:
+// node scripts/speak.mjs <folder>
 //
-// Writes <folder>/PACK/LANGUAGE/EVENT.wav for every text "speech.EVENT" in locales/, and soft notes for what happens
-// too often for words. What has been made before in the same way stays as it is.
+// For each text "speech.EVENT" in locales/, writes <folder>/PACK/LANGUAGE/EVENT.wav. Frequent events get soft notes
+// instead of words. Existing files are kept if they would be generated in the same way.
 import { execFile } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
@@ -10,18 +11,18 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const folder = process.argv[2];
-const rate = 16000; // samples a second, the same as pico2wave writes
+const rate = 16000; // samples per second, as in the files of pico2wave
 const loudness = -22; // average loudness of the voice, in dB below full scale
 
-// `size` is the length of the speaker's throat compared with the recorded one: larger sounds male. `pitch` is that of
-// the voice.
+// `size` is the length of the speaker's throat, compared with that of the recorded voice. A larger one sounds male.
+// `pitch` is the pitch of the voice.
 const packs = {
   speech: { size: 1, pitch: 1.05 },
   speech_female: { size: 0.9, pitch: 1.2 },
   speech_male: { size: 1.19, pitch: 0.68 },
 };
 const languages = { de: 'de-DE', en: 'en-GB', es: 'es-ES', it: 'it-IT' };
-// for English words that the German voice would mispronounce
+// spells English words so that the German voice pronounces them correctly
 const spelling = { de: { Channel: 'Tschännel', Server: 'Sörwer' } };
 
 // Whether the better voice, pico2wave, is installed. Not every system offers it.
@@ -42,13 +43,13 @@ async function speak(text, language, { size, pitch }, file) {
   await master(raw, size, file);
 }
 
-const notes = { 'message.sent': [659, 880], 'message.received': [880, 659] }; // frequencies in Hz
+const notes = { 'message.sent': [659, 880], 'message.received': [880, 659] }; // the notes' frequencies in Hz
 const playNotes = (frequencies, file) => {
   const note = (frequency) => `|sox -n -r ${rate} -b 16 -c 1 -p synth 0.11 sine ${frequency} fade q 0.01 0.11 0.08`;
   return run('sox', [...frequencies.map(note), file, 'gain', '-15']);
 };
 
-// Removes the silence around the words, makes all of them equally loud, and fades both ends to avoid clicks.
+// Removes the silence around the words, gives all texts the same loudness, and fades both ends to avoid clicks.
 async function master(raw, size, file) {
   // makes loud vowels softer
   const evenly = ['compand', '0.005,0.08', '6:-60,-60,-30,-22,-10,-14,0,-10', '0', '-20', '0.005'];
@@ -96,7 +97,7 @@ for (const language of Object.keys(languages)) {
       spoken[file] = String(sound);
       if (known[file] !== spoken[file]) work.push(() => make(join(folder, file)));
     };
-    // Texts without a translation are spoken in English.
+    // If a text has no translation, it is spoken in English.
     for (const [key, text] of english)
       add(key.slice('speech.'.length), texts[key] ?? text, (file) =>
         speak(texts[key] ?? text, key in texts ? language : 'en', voice, file),

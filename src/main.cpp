@@ -1,4 +1,4 @@
-// Starts the program: builds its parts and connects them.
+// Starts the program: creates its parts and connects them.
 
 #include <QtWebEngineCore/qtwebenginecoreglobal.h>
 #include <fmt/ranges.h>
@@ -42,7 +42,7 @@ using namespace kq;
 
 namespace {
 
-// Runs a task on the runtime thread and waits for it. Call this on another thread.
+// Runs a task on the runtime thread and waits for it. Do not call this on the runtime thread itself.
 void run_and_wait(Runtime& runtime, Task<> task) {
     std::promise<void> done;
     runtime.spawn([&]() -> Task<> {
@@ -53,14 +53,14 @@ void run_and_wait(Runtime& runtime, Task<> task) {
     done.get_future().wait();
 }
 
-// The text for a system error, in the user's language if the system has it.
+// Returns the text of a system error, in the user's language if possible.
 std::string system_reason(int code) {
     locale_t language = newlocale(LC_ALL_MASK, "", nullptr);
     return language ? strerror_l(code, language) : std::strerror(code);
 }
 
-// Tells the user why the program cannot start, also in a dialog for those who have no terminal. `way_out` is
-// the text of an extra button; true = the user has clicked it.
+// Tells the user why the program cannot start: in the terminal and in a dialog. `way_out` is the text of an
+// additional button. Returns true if the user has clicked it.
 bool fail_to_start(int argc, char** argv, const std::string& reason, const std::string& way_out = "") {
     std::cerr << reason << '\n';
     if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return false;
@@ -75,14 +75,15 @@ bool fail_to_start(int argc, char** argv, const std::string& reason, const std::
     return message.clickedButton() == button;
 }
 
-// If the user is root, the browser silently ends the whole program, unless its sandbox is switched off.
+// If the user is root, the browser ends the whole program without a message, unless its sandbox is switched
+// off.
 bool is_sandbox_off() {
     const char* flags = std::getenv("QTWEBENGINE_CHROMIUM_FLAGS");
     return std::getenv("QTWEBENGINE_DISABLE_SANDBOX") ||
            (flags && std::string_view(flags).contains("--no-sandbox"));
 }
 
-// Ends the process after this time even if something hangs: a disk, a server, the browser.
+// Ends the process after this time, even if a disk, a server or the browser hangs.
 void end_process_after(std::chrono::seconds patience, int code) {
     std::thread([=] {
         std::this_thread::sleep_for(patience);
@@ -96,7 +97,7 @@ void do_last_tasks(const Program& program) {
     for (const auto& task : program.last_tasks) run_and_wait(program.runtime, task());
 }
 
-// Checks whether the thread of the windows still responds. Until it has begun its work, it may take any time.
+// Checks whether the main thread still reacts. There is no time limit until it has started its window loop.
 class WindowsPulse {
   public:
     explicit WindowsPulse(QObject& thread) : thread(thread) {
@@ -149,7 +150,7 @@ int main(int argc, char** argv) {
     }
     remove_unfinished_files(data);
 
-    // If TALVORI_KQ_LOG is set, the log is also printed to the terminal.
+    // If TALVORI_KQ_LOG is set, the log is also printed in the terminal.
     LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);
     Runtime runtime;
     Events events;
@@ -157,10 +158,10 @@ int main(int argc, char** argv) {
     guard_data_folder(data, data / SingleInstance::lock_name, [&] {
         runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); });
     });
-    add_damaged_files_request(router, data);  // before anything reads these files
+    add_damaged_files_request(router, data);  // must run before other code reads these files
     Settings settings(runtime, data);
     settings.keeper.tell = [&](const Error& reason) {
-        if (reason.kind == failure::data_gone) return;  // "app:on-data-gone" reports this
+        if (reason.kind == failure::data_gone) return;  // "app:on-data-gone" already reports this error
         auto error = make_error("failure.settingsNotSaved", {{"reason", reason}});
         emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});
     };
@@ -211,14 +212,15 @@ int main(int argc, char** argv) {
 
     WindowsPulse pulse(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
-        if (!pulse.beats()) return false;  // the user would wait in vain for a window
+        // the main thread hangs, so it could not open a window for the user
+        if (!pulse.beats()) return false;
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(start_again(program, handed_over)); });
         return taken.get_future().get();
     });
     runtime.spawn([&]() -> Task<> {
-        // Registered before the windows open: the desktop's panel looks up a window's icon only when the
-        // window appears.
+        // Do this before the windows open, because the desktop's panel looks up a window's icon only once,
+        // when the window appears.
         (void)co_await register_with_desktop(program);
         co_return co_await open_windows(program, arguments);
     });
@@ -232,17 +234,17 @@ int main(int argc, char** argv) {
         std::_Exit(1);
     });
     int code = application->exec();
-    end_process_after(std::chrono::seconds(60), code);  // finishing a long recording takes a while
+    end_process_after(std::chrono::seconds(60), code);  // a long recording needs some time to be stored
     instance.stop_listening();
     do_last_tasks(program);
     runtime.stop();
     runtime_thread.join();
     events.connect({});
-    // The browser first finishes the frame that it is painting, which takes minutes under some themes.
+    // The browser first finishes the picture that it is painting. With some themes that takes minutes.
     end_process_after(std::chrono::seconds(10), code);
     desktop.reset();
-    application.reset();  // waits until everything that the pages have stored is on the disk
+    application.reset();  // waits until all data that pages have stored are on the disk
     finish_log();
-    // Skips the destructors of tasks that still wait: they own nothing that outlives the process.
+    // Ends without the destructors of waiting tasks. They own nothing that must be cleaned up.
     std::quick_exit(code);
 }

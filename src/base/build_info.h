@@ -7,7 +7,7 @@ namespace kq {
 
 inline constexpr std::string_view product_name = "Talvori KQ";
 inline constexpr const char* program_identifier = "com.talvori.kq";  // the program's name for the desktop
-// the channel of updates, unless the user chooses another
+// updates come from this channel unless the user has chosen another
 inline constexpr std::string_view build_channel = "beta";
 
 // The build takes these values from the top CMakeLists.txt.

@@ -11,20 +11,22 @@
 namespace kq {
 namespace {
 
-constexpr int most_marks = 4;  // combining marks on one letter; Hebrew with all its signs needs that many
+constexpr int most_marks = 4;  // combining marks on one letter; Hebrew needs up to four
 constexpr char32_t no_joiner = 0x200c, joiner = 0x200d, black_flag = 0x1f3f4, empty_braille = 0x2800;
 
 bool is_tag(char32_t c) {
     return c >= 0xe0020 && c <= 0xe007f;
 }
 
-// Whether an invisible character changes how its neighbours look.
+// Whether an invisible character is needed because it changes how the characters next to it look.
 bool is_needed(char32_t before, char32_t c, char32_t after) {
     auto is = [](char32_t each, UProperty property) { return u_hasBinaryProperty(UChar32(each), property); };
     if (c >= 0xfe00 && c <= 0xfe0f) return is(before, UCHAR_EMOJI);
-    if (is_tag(c)) return before == black_flag || is_tag(before);  // flags such as Scotland's end with tags
+    // some flags, like that of Scotland, end with invisible tags
+    if (is_tag(c)) return before == black_flag || is_tag(before);
     if (c != joiner && c != no_joiner) return false;
-    constexpr int virama = 9;  // an Indian sign; a joiner behind it tells whether two letters join
+    // this sign is used in Indian scripts; a joiner after it determines whether two letters are joined
+    constexpr int virama = 9;
     if (u_getCombiningClass(UChar32(before)) == virama) return true;
     if (c == joiner)
         return is(after, UCHAR_EXTENDED_PICTOGRAPHIC) &&
@@ -36,7 +38,8 @@ bool is_needed(char32_t before, char32_t c, char32_t after) {
     return joins(before, U_JT_LEFT_JOINING) && joins(after, U_JT_RIGHT_JOINING);
 }
 
-// Removes surplus combining marks: many of them on one letter would cover the lines of other people.
+// Removes combining marks if a letter has too many. They would cover the lines above and below, which may be
+// other people's messages.
 std::string without_piles(std::string text) {
     if (std::ranges::all_of(text, [](unsigned char c) { return c < 0xcc; })) return text;
     std::string kept;

@@ -6,13 +6,13 @@
 #include "base/json.h"
 #include "base/text.h"
 
-// Speeds up the build: template code that nearly every file uses. It is part of the precompiled header
-// (cmake/Rooms.cmake), so the compiler generates it once and not for every file. Nobody includes or calls
-// this.
+// Makes the build faster. This file contains template code that nearly every file uses. It is part of the
+// precompiled header (cmake/Rooms.cmake), so the compiler generates this code only once. These functions are
+// never called.
 namespace kq::common_code {
 
-// Uses a string literal as a key and as a value. For the compiler literals of each length have a type of
-// their own, so each length needs its own copy of the template code.
+// Uses a string literal as a key and as a value. In C++, literals of different lengths have different types,
+// so each length needs its own copy of the template code.
 template <std::size_t size>
 void text_in_json(const char (&text)[size]) {
     Json object{{text, text}};

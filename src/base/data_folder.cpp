@@ -14,7 +14,7 @@ using FolderId = std::pair<dev_t, ino_t>;
 
 struct Guarded {
     fs::path folder, mark;
-    std::string content;  // what is in the file `mark`
+    std::string content;  // the content of the file `mark`
     FolderId id;
     std::function<void()> tell;
     bool is_gone = false;
@@ -36,8 +36,8 @@ bool is_here(const Guarded& known) {
     if (content == known.content) return true;
     if (id_of(known.folder) != known.id) return false;
     std::error_code error;
-    // The folder is the same, so a changed or missing mark file does no harm. Any other error means that the
-    // disk fails.
+    // The folder is the same one, so the mark file may be changed or missing. But any other error means that
+    // the disk has failed.
     return content || fs::status(known.mark, error).type() == fs::file_type::not_found;
 }
 
@@ -46,7 +46,8 @@ bool is_here(const Guarded& known) {
 void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell) {
     auto content = read_file(mark);
     std::lock_guard guard(lock);
-    // A path that ends with a slash has an empty last part, which `lies_in` would compare, too.
+    // Remove a slash at the end of the path. Otherwise the path would have an empty last part, and `lies_in`
+    // would compare it.
     auto place = folder.has_filename() ? folder : folder.parent_path();
     guarded = content ? Guarded{place, mark, std::move(*content), id_of(place), std::move(tell)} : Guarded();
 }
@@ -58,12 +59,12 @@ Result<> expect_data_folder(const fs::path& place) {
         if (!lies_in(place, guarded.folder)) return {};
         known = guarded;
     }
-    // Checked without the lock: a lost disk may never answer, and threads that store something elsewhere must
+    // Check this without the lock. A lost disk may never answer, and threads that write to other disks must
     // not wait for it.
     const bool is_gone = !is_here(known);
     {
         std::lock_guard guard(lock);
-        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // this loss was reported before
+        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // this loss has already been reported
     }
     if (!is_gone) return {};
     if (known.tell) known.tell();

@@ -10,21 +10,22 @@ namespace failure {
 constexpr std::string_view data_gone = "data-gone";
 }
 
-// The user's data may lie on a disk that disappears while the program runs: a USB stick, a network share.
-// Then the data folder is missing, or there is an empty one in its place. If the program took that for a
-// first start, it would give the user a new identity that no server knows, and lose what the user stores.
+// The user's data may be on a disk that can disappear while the program runs, like a USB stick or a network
+// share. The data folder is then missing or empty. Without this protection, the program would think that it
+// starts for the first time: it would create a new identity, which no server knows, and lose everything that
+// the user stores.
 
-// From now on nothing is stored below `folder` while the user's data is gone. The data counts as present
-// while the file `mark` in the folder has its present content, or while the folder is still the same one on
-// the same disk. One of the two is enough: a backup may replace the folder, and a program that synchronises
-// the folders of several computers may replace the mark. `tell` is called once for each loss, on the first
-// thread that then wants to store something.
+// From now on, nothing is written into `folder` while the user's data are missing. They count as present in
+// two cases: the file `mark` in the folder still has the same content, or the folder is still the same one on
+// the same disk. One of these is enough, because a backup may replace the folder, and a program that syncs
+// folders between computers may replace the mark. `tell` is called once after each loss, on the first thread
+// that tries to write.
 void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell);
 
-// Fails if `place` is in the data folder and the user's data is gone.
+// Fails if `place` is in the data folder and the user's data are missing.
 Result<> expect_data_folder(const fs::path& place);
 
-// Makes the folder `place` and all above it, unless the data folder is gone.
+// Creates the folder `place` and all folders above it. Fails if the user's data are missing.
 Result<> make_folder(const fs::path& place);
 
 }  // namespace kq

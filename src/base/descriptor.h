@@ -6,7 +6,7 @@
 
 namespace kq {
 
-// An open file, pipe or socket, closed when nobody needs it any more.
+// Owns an open file, pipe or socket, and closes it in its destructor.
 struct Descriptor {
     int number = -1;
     explicit Descriptor(int number_ = -1) : number(number_) {}

@@ -30,8 +30,8 @@ struct Descriptor {
     }
 };
 
-// Keeps a damaged file under a second name that is still free. The file also keeps its first name until a new
-// version replaces it: on a full disk that may never happen.
+// Gives a damaged file a second name, so that it is kept. Its first name stays, too, until a new version
+// replaces the file. If the disk is full, that may never happen.
 Result<fs::path> keep_aside(const fs::path& file) {
     auto seconds =
         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
@@ -41,7 +41,7 @@ Result<fs::path> keep_aside(const fs::path& file) {
         std::error_code error;
         if (fs::exists(aside, error)) continue;
         fs::create_hard_link(file, aside, error);
-        if (error) fs::copy_file(file, aside, error);  // not every disk has hard links
+        if (error) fs::copy_file(file, aside, error);  // some disks do not support hard links
         if (error) return system_error(error.value());
         return aside;
     }
@@ -59,7 +59,7 @@ Result<> fill(NewFile file, std::string_view content) {
     return file.finish();
 }
 
-// Whether the user may write to the file, but create no other file in its folder.
+// Whether the user can write to the file, but cannot create other files in its folder.
 bool is_all_that_is_writable(const fs::path& file) {
     std::error_code error;
     auto target = fs::canonical(file, error);
@@ -67,7 +67,8 @@ bool is_all_that_is_writable(const fs::path& file) {
            ::access(target.parent_path().c_str(), W_OK) != 0;
 }
 
-// Writes into the existing file. Reserves the disk space first, so that a full disk leaves the file as it is.
+// Overwrites the existing file. First it reserves the disk space, so that the file does not change if the
+// disk is full.
 Result<> overwrite(const fs::path& file, std::string_view content) {
     Descriptor output{::open(file.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK)};
     struct stat before{};
@@ -75,8 +76,8 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
     const auto size = off_t(content.size());
     if (size > before.st_size) {
         if (int error = ::posix_fallocate(output.number, before.st_size, size - before.st_size)) {
-            // On some disks the file is longer now, although the space could not be reserved: restore its
-            // length.
+            // On some disks the file has become longer although the space could not be reserved. So restore
+            // its old length.
             if (::ftruncate(output.number, before.st_size) != 0) log_warning("[main] cannot shorten a file");
             return system_error(error);
         }
@@ -159,8 +160,8 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
-    TRY(expect_data_folder(folder));  // on a lost disk the file would only seem to be missing
-    // Each file has a lock (a few may share one), so that a large, slow write to one does not hold up the
+    TRY(expect_data_folder(folder));  // if the disk is lost, the file may still exist
+    // Each file has a lock, which a few files may share. So a slow write to one file does not block the
     // others.
     static std::array<std::mutex, 61> locks;
     std::lock_guard lock(locks[fs::hash_value(folder / name) % locks.size()]);
@@ -169,7 +170,7 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     std::error_code error;
     fs::path file = folder / name, aside;
     bool is_there = fs::exists(file, error);
-    if (error) return system_error(error.value());  // the disk fails: the file may well exist
+    if (error) return system_error(error.value());  // the disk has failed, so the file may still exist
     if (is_there) {
         auto text = TRY(read_file(file));
         auto parsed = parse_json(text);

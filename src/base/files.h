@@ -13,45 +13,46 @@ namespace kq {
 
 namespace fs = std::filesystem;
 
-// Reads a regular file of at most `limit` bytes. Errors are those of `system_error`.
+// Reads a regular file. Fails if it has more than `limit` bytes. Other errors come from `system_error`.
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 20);
 
-// So many bytes of disk space are reserved for the user's settings. Pages and plugins of others may not use
-// them.
+// This much disk space is reserved for the user's settings, in bytes. Outside pages and plugins must not use
+// it.
 constexpr std::int64_t left_for_settings = 100 << 20;
 
-// Replaces the file atomically: writes a new one beside it, flushes it and renames it. Only the user may read
-// the file.
+// Replaces the file atomically: it writes a new file in the same folder, flushes it to the disk and renames
+// it. Only the user can read the file.
 Result<> write_file(const fs::path& file, std::string_view content);
 
-// Like `write_file`, for a choice that also holds without a file, such as "off". If the file cannot be
-// written, because the disk is full, it is removed: otherwise the old choice would stay in it.
+// Like `write_file`, but for a setting whose default is the safe choice, such as "off". If the disk is full,
+// the file is deleted, because it would still contain the old choice.
 Result<> write_or_remove(const fs::path& file, std::string_view content);
 
-// Writes an empty file that says something just by being there. This works on a full disk, too, so it is for
-// choices that must be kept even then. The file's old content is deleted.
+// Writes an empty file whose existence is the information. That also works if the disk is full, so use it for
+// choices that must never be lost. The file's old content is deleted.
 Result<> write_mark(const fs::path& file);
 
-// Like `write_file`, for a document that the user saves at a place of their choice: symlinks are followed,
-// and the file keeps its permissions or, if it is new, gets the usual ones.
+// Like `write_file`, but for a document that the user saves in a folder of their choice. It follows symlinks.
+// An existing file keeps its permissions, and a new one gets the system's default permissions.
 Result<> write_document(const fs::path& file, std::string_view content);
 
-// Removes what write_file had begun in this folder when its process was killed.
+// Deletes unfinished files in this folder. They remain if a process is killed while it runs write_file.
 void remove_unfinished_files(const fs::path& folder);
 
-// null when the file is missing, unreadable or no JSON.
+// Returns null if the file is missing, cannot be read, or is not JSON.
 Json read_json_file(const fs::path& folder, std::string_view name);
 
-// Indented text; creates the folder when it is missing.
+// Writes indented text. Creates the folder if it is missing.
 Result<> write_json_file(const fs::path& folder, std::string_view name, const Json& value);
 
-// The one way to change a JSON file that several places write: reads it, lets `change` work on the value
-// (null when there is no file) and writes it back, with no other update_json_file of the process in between.
-// A value that `change` leaves as it is, is not written.
+// Changes a JSON file. Always use this function if several parts of the program write to the same file. It
+// reads the file, calls `change` with its value (null if there is no file), and writes the new value.
+// Meanwhile no other update_json_file in this process can change the file. If `change` has changed nothing,
+// nothing is written.
 //
-// A file that exists but cannot be understood (no JSON, or not what `expected` accepts) is first kept aside
-// as "<name>.damaged-<time>", and null is passed. A file that exists but cannot be read is left alone: that
-// is an error.
+// If the file exists but is not valid JSON, or `expected` returns false for it, it is first copied to
+// "<name>.damaged-<time>", and `change` gets null. If the file exists but cannot be read, it is not changed,
+// and the function fails.
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected = {});

@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Builds a JSON value in `root`, for `Json::sax_parse`. Stops at the first error and at the first value that
-// nests too deep; `root` then has what came before.
+// Builds a JSON value in `root`, for `Json::sax_parse`. It stops at the first error, and at the first value
+// that is nested too deeply. `root` then contains everything before that.
 class JsonReader : public nlohmann::detail::json_sax_dom_parser<Json> {
     using Base = nlohmann::detail::json_sax_dom_parser<Json>;
 

@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// A text that holds a number and nothing else but blanks around it: "1.5e3", "+5", "007".
+// Reads a text that contains only a number and perhaps spaces around it: "1.5e3", "+5", "007".
 std::optional<double> parse_number(std::string_view text);
-// The member as a number. It may be a number, or a text that `parse_number` understands.
+// Returns the member as a number. It can also be a text that `parse_number` accepts.
 std::optional<double> lenient_number_at(const Json& object, std::string_view key);
 
 }  // namespace kq

@@ -28,12 +28,11 @@ inline void log_error(std::string_view message) {
     log_record({LogLevel::error, "talvori_kq", message});
 }
 
-// Where the records go: any thread may call the sink. Until one is set, warnings and errors go to the
-// standard error stream.
+// Sets the function that receives all log records. It must be thread-safe. Until it is set, warnings and
+// errors are printed to the standard error stream.
 void set_log_sink(std::function<void(const LogRecord&)> sink, std::function<void()> finish = {});
 
-// Call this before the process ends. It gives a slow sink up to a second to write the records that still
-// wait.
+// Call this before the process ends. It waits up to a second until all records have been written.
 void finish_log();
 
 }  // namespace kq

@@ -17,7 +17,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_waiting = 2000;
-constexpr std::size_t longest_text = 4000;  // messages may contain long texts of other people
+// in characters, because messages can contain long texts from other people
+constexpr std::size_t longest_text = 4000;
 constexpr std::uint64_t largest_file = 20 << 20;
 constexpr std::size_t older_files = 9;
 constexpr std::string_view own_target = "talvori_kq";
@@ -32,7 +33,7 @@ std::string line_of(LogLevel level, std::string text) {
     constexpr std::string_view names[] = {"DEBUG", "INFO", "WARN", "ERROR"};
     auto now = std::chrono::system_clock::now();
     auto part = std::chrono::floor<std::chrono::milliseconds>(now).time_since_epoch().count() % 1000;
-    // Each record is one line, so that a text from outside cannot fake another record.
+    // Each record must be a single line. Otherwise a text from outside could look like another record.
     replace_all(text, "\r", "");
     replace_all(text, "\n", " | ");
     return fmt::format("[{:%Y-%m-%d %H:%M:%S}.{:03}] [{}] {}\n",

@@ -12,9 +12,9 @@
 
 namespace kq {
 
-// Decides which records are kept. "info,talvori_kq=debug" means the level info for all, and debug for targets
-// that begin with "talvori_kq". The longest name that fits counts. If any part cannot be understood, the
-// filter is "info".
+// Decides which records are written. "info,talvori_kq=debug" means the level "info" in general, and "debug"
+// for targets that begin with "talvori_kq". If several names fit, the longest one is used. If any part is
+// invalid, the filter is "info".
 class LogFilter {
   public:
     explicit LogFilter(std::string_view directives);
@@ -24,12 +24,12 @@ class LogFilter {
     std::vector<std::pair<std::string, LogLevel>> levels;
 };
 
-// Writes everything that is logged while this object exists into a file, a new one for each run of the
-// program; if wanted, also to the standard output.
+// Writes all log records to a file while this object exists. Each run of the program has a new file. The
+// records can also be printed to the standard output.
 //
-// The file lies in the folder "logs" of the data folder. It ends at 20 MiB, and the nine files before it are
-// kept. A thread of its own writes each line at once, so that callers never wait for the disk. Before
-// `open()`, and while the disk does not respond, up to 2,000 lines wait in memory; later ones are dropped.
+// The file is in the folder "logs" of the data folder. It ends at 20 MiB, and the nine previous files are
+// kept. A separate thread writes each line at once, so that callers never wait for the disk. Before `open()`,
+// and while the disk does not answer, up to 2,000 lines wait in memory, and later ones are dropped.
 class LogFile {
   public:
     explicit LogFile(const fs::path& data_dir, bool copy_to_output = true);
@@ -37,7 +37,7 @@ class LogFile {
     LogFile(const LogFile&) = delete;
 
     void open();
-    fs::path path() const;  // empty when there is no file
+    fs::path path() const;  // empty = no file yet
 
   private:
     void take(const LogRecord& record);
@@ -48,10 +48,10 @@ class LogFile {
     const fs::path folder;
     const bool copy_to_output;
     const LogFilter filter;
-    mutable std::mutex lock;  // never held while the disk is at work
+    mutable std::mutex lock;  // not held while the thread writes to the disk
     std::condition_variable changed;
     fs::path file;
-    std::deque<std::string> waiting;  // the first line stays until it is written
+    std::deque<std::string> waiting;  // the first line stays here until it is written
     std::uint64_t size = 0;           // bytes of all lines so far
     bool is_opened = false, has_ended = false;
     int descriptor = -1;

@@ -28,14 +28,14 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     name.resize(std::min(name.size(), longest_name - ending.size()));
     auto unfinished = place.parent_path() / name.append(ending);
     const mode_t mode = rights ? 0600 : 0666;
-    // Most disks can hold a file without a name: then nothing is left of it, however this program ends.
+    // Most disks support files without a name. If the program is killed, such a file disappears by itself.
     auto folder = place.has_parent_path() ? place.parent_path() : fs::path(".");
     int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
     bool has_name = file < 0;
     if (has_name) file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (file < 0) return system_error();
     NewFile made(place, std::move(unfinished), file, has_name);
-    // It does no harm if the permissions cannot be set: some network shares have none, and on disks of other
+    // Ignore it if the permissions cannot be set. Some network shares have none, and on disks of other
     // systems all files belong to the user who has mounted the disk.
     if (rights && ::fchmod(file, *rights) != 0 && errno != EOPNOTSUPP && errno != EPERM)
         return system_error();
@@ -44,11 +44,12 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
 
 Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view ending) {
     std::error_code error;
-    fs::path target = fs::canonical(place, error);  // fails for a new file, and for a broken symlink
+    // fails if the file does not exist, or for a broken symlink
+    fs::path target = fs::canonical(place, error);
     struct stat info{};
     if (error || ::stat(target.c_str(), &info) != 0) return create(place, ending);
     if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
-    if (::access(target.c_str(), W_OK) != 0) return system_error();  // the user has protected it
+    if (::access(target.c_str(), W_OK) != 0) return system_error();  // the user has write-protected the file
     return create(target, ending, info.st_mode & 0777);
 }
 

@@ -10,27 +10,27 @@
 
 namespace kq {
 
-// A file that is written piece by piece beside its final place and moved there at the end, so that nobody
-// ever sees half of it. If it is abandoned, nothing is left of it, and the old file stays.
+// A file that is written piece by piece in the same folder as its target, and replaces the target at the end.
+// So other programs never see an incomplete file. If this object is deleted before the end, the new data are
+// deleted, too, and the old file stays.
 class NewFile {
   public:
-    // Until `finish`, the file's name also has this `ending`. Without `rights` the file gets the usual
-    // permissions of the user's new files.
+    // Until `finish` is called, the file's name ends with `ending`. Without `rights`, the file gets the
+    // default permissions for new files.
     static Result<NewFile> create(const fs::path& place, std::string_view ending,
                                   std::optional<mode_t> rights = {});
-    // For a place that the user has chosen: symlinks are followed, and an existing file keeps its
-    // permissions.
+    // For a folder that the user has chosen. It follows symlinks, and an existing file keeps its permissions.
     static Result<NewFile> create_document(const fs::path& place, std::string_view ending);
 
     Result<> write(std::string_view bytes);
-    // Takes over the whole content of another file and removes that file. On the same disk it is only
-    // renamed, so there need not be space for two of them.
+    // Moves the content of another file into this one and deletes the other file. On the same disk it is only
+    // renamed, so no additional space is needed.
     Result<> take(const fs::path& other);
-    // Moves the file to its final place. With `flush` the file is complete even after a crash of the system,
-    // but for a large file that takes a while.
+    // Moves the file to its target. With `flush`, the file is complete even if the system crashes directly
+    // afterwards, but for a large file this takes some time.
     Result<> finish(bool flush = true);
 
-    bool replaces() const;  // whether there is already a file at its place
+    bool replaces() const;  // whether the target file already exists
     const fs::path& beside() const { return unfinished; }
 
     NewFile(NewFile&& other) noexcept
@@ -46,7 +46,7 @@ class NewFile {
 
     fs::path place, unfinished;
     int file;       // -1 = finished, or moved to another `NewFile`
-    bool has_name;  // the file has the name `unfinished`
+    bool has_name;  // whether the file already has the name `unfinished`
 };
 
 }  // namespace kq

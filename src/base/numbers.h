@@ -10,7 +10,8 @@
 
 namespace kq {
 
-// A whole text as one decimal integer: an optional "+" or "-", then digits and nothing else. No locale.
+// Reads a text that is one whole decimal number: an optional "+" or "-", and then only digits. The user's
+// locale does not matter.
 template <std::integral T = std::int64_t>
 std::optional<T> parse_integer(std::string_view text) {
     if (text.starts_with('+')) {
@@ -23,7 +24,8 @@ std::optional<T> parse_integer(std::string_view text) {
     return value;
 }
 
-// Floating point to integer: values outside the range become the nearest end of it, not-a-number becomes 0.
+// Converts a floating-point number to an integer. Values that are too large or too small become the nearest
+// possible one, and NaN becomes 0.
 template <std::integral T>
 T saturate(double value) {
     if (std::isnan(value)) return 0;
@@ -32,7 +34,7 @@ T saturate(double value) {
     return T(value);
 }
 
-// Like std::clamp, but not-a-number becomes `low`.
+// Like std::clamp, but NaN becomes `low`.
 template <std::floating_point T>
 T clamp_finite(T value, T low, T high) {
     return value > low ? (value < high ? value : high) : low;

@@ -5,8 +5,8 @@
 
 namespace kq {
 
-// Makes a file name out of any text: the letters A to Z, digits, "-", "." and "_" stay, and each run of other
-// characters becomes one "_". So two different texts may get the same name.
+// Makes a file name from any text. Letters from A to Z, digits, "-", "." and "_" stay, and each group of
+// other characters becomes one "_". So two different texts may get the same name.
 std::string plain_name(std::string_view text);
 
 }  // namespace kq

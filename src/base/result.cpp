@@ -22,8 +22,8 @@ Error make_error(std::string text, WordValues values, std::string_view kind) {
 
 namespace {
 
-// Texts from outside are only read by people, so they may be cut off. A very long one would keep whole
-// windows busy.
+// Texts from outside are only for people to read, so they can be shortened. A very long one would block whole
+// windows.
 constexpr std::size_t longest_text = 2000;
 
 }  // namespace

@@ -10,9 +10,9 @@
 
 namespace kq {
 
-// A message for people. `text` is for readers of plain text. From `key`, which is one of locales/, and
-// `values`, which fill its placeholders, our pages make the same message in the user's language. Without a
-// key there is only the text.
+// A message for the user. `text` is for places that only support plain text. `key` is a key in locales/, and
+// `values` replace its placeholders. From these two, pages create the message in the user's language. Without
+// a key, there is only the text.
 struct Words {
     Words() = default;
     template <std::convertible_to<std::string_view> Text>
@@ -23,16 +23,16 @@ struct Words {
 };
 using WordValues = std::vector<std::pair<std::string, Words>>;
 
-// Why something failed, in words that may be shown to the user. Code never compares the words: to react to a
-// certain failure, it checks `server_code` or `kind`.
+// The reason of a failure, as a text that can be shown to the user. Code must not compare this text. To
+// handle a certain failure, check `server_code` or `kind`.
 struct Error {
-    std::string text;              // in German, or in the server's own words
-    std::int64_t server_code = 0;  // the "id" of the server's refusal; 0 = not from the server
-    // A constant such as `failure::silence`, declared beside the code that makes the error. Pages get it,
-    // too. Empty = there are only words.
+    std::string text;              // in German, or the server's own text
+    std::int64_t server_code = 0;  // the number in the server's "error" line; 0 = not from the server
+    // A constant such as `failure::silence`, which is declared next to the code that creates the error. Pages
+    // get it, too. Empty = no special kind.
     std::string_view kind = {};
-    std::string detail = {};              // what the server adds: its "extra_msg"
-    std::int64_t missing_permission = 0;  // the server's number of the permission that the user lacks
+    std::string detail = {};              // additional text from the server: its "extra_msg"
+    std::int64_t missing_permission = 0;  // the server's id of the permission that the user lacks
     std::string key = {};                 // a key of locales/, see `Words`
     WordValues values = {};
 
@@ -43,15 +43,15 @@ struct Error {
     }
 };
 
-// Failures are values: a Result holds either what was asked for or the error.
+// Functions return errors as values. A Result contains either the requested value or the error.
 template <class T = void>
 using Result = std::expected<T, Error>;
 
-// For errors that users may see, `text` is a key of locales/: "failure.notConnected". For errors that only
-// callers and the log see, it is the English text itself: "no address".
+// If users may see the error, `text` is a key in locales/, like "failure.notConnected". If only callers and
+// the log see it, `text` is the English text itself, like "no address".
 Error make_error(std::string text, std::string_view kind = {});
 Error make_error(std::string text, WordValues values, std::string_view kind = {});
-// The same error with a new text. The old text may be one of its `values`.
+// Returns the same error with a new text. The old text may be one of the `values`.
 Error reworded(Error error, std::string text, WordValues values = {});
 
 inline std::unexpected<Error> fail(std::string text, std::string_view kind = {}) {

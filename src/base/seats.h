@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Lets other parts of the program keep their state in an object, such as a tab: one state for each type, made
-// at its first use and destroyed with the object.
+// Lets other parts of the program store their state in an object, like a tab. Each type of state exists once.
+// It is created at its first use and deleted with the object.
 class Seats {
   public:
     template <class State>

@@ -8,28 +8,28 @@
 
 namespace kq {
 
-// Base addresses of the outside services, without a slash at the end. A service without an address is not
-// used: requests that need it fail at once, without any network traffic.
+// The base URLs of all outside services, without a slash at the end. If a service has no URL, it is not used:
+// requests to it fail at once and cause no network traffic.
 struct Services {
-    std::string forum;        // login, badges
-    std::string forum_keys;   // public keys in PEM, to check what the forum signs: who a user is
-    std::string server_list;  // public servers
+    std::string forum;        // login and badges of the forum
+    std::string forum_keys;   // public keys in PEM format, to check the forum's signatures of user accounts
+    std::string server_list;  // list of public servers
     std::string updates;
     std::string news;
     std::string catalog;    // themes, sound packs, plugins
-    std::string licence;    // licence class of a server, by its address
+    std::string licence;    // looks up the licence class of a server
     std::string reports;    // problem reports and feature requests
-    std::string games;      // programs that the activity display knows
+    std::string games;      // list of games for the activity display
     std::string nicknames;  // short names of servers
     std::string videos;     // search and player for videos that people watch together
 };
 
-// Reads the member "services" of the settings: {"forum": "https://forum.example.org"}. Addresses that are
-// missing there come from the build. The environment variable TALVORI_NEWS_TICKER_URL replaces "news".
+// Reads the member "services" of the settings, for example {"forum": "https://forum.example.org"}. Missing
+// URLs are taken from the build. The environment variable TALVORI_NEWS_TICKER_URL replaces "news".
 Services read_services(const Json& settings);
 Services read_services(const Json& settings, std::string_view of_build);
 
-// The address of one page of a service; an error when the service has no address.
+// Returns the URL of a page of a service. Fails if the service has no URL.
 Result<std::string> service_url(const std::string& service, std::string_view path);
 
 }  // namespace kq

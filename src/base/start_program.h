@@ -13,7 +13,8 @@ struct Streams {
     int in = -1, out = -1, errors = -1;  // -1 = /dev/null
 };
 
-// Starts a program that keeps running when this one ends. Of our open files it gets only `streams`.
+// Starts a program that keeps running if this one ends. It inherits only `streams`, and none of our other
+// open files.
 Result<pid_t> start_program(std::vector<std::string> words, Streams streams = {});
 
 }  // namespace kq

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// The error of a failed system call. The most common ones have texts for users in locales/, the others have
-// the system's own words.
+// Returns the error of a failed system call. The most common errors have texts for users in locales/. For all
+// others, the system's own text is used.
 inline std::unexpected<Error> system_error(int code = errno) {
     switch (code) {
         case ENOSPC:

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-// The bytes of the white space character that `text` begins with; 0 if it begins with anything else.
+// Returns the length in bytes of the white-space character at the beginning of `text`; 0 = there is none.
 std::size_t leading_space(std::string_view text) {
     auto is = [&](std::string_view bytes) { return text.starts_with(bytes); };
     if (text.empty()) return 0;
@@ -61,7 +61,7 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();  // Qt drops a byte-order mark
+    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();  // Qt removes a byte-order mark
     return first.isEmpty() ? 0 : first.front();
 }
 
@@ -78,7 +78,7 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 void replace_all(std::string& text, std::string_view from, std::string_view to) {
     auto found = from.empty() ? text.npos : text.find(from);
     if (found == text.npos) return;
-    // Builds a new text: replacing within the old one would move the rest of it each time.
+    // Builds a new text. If the old text were changed, each replacement would have to move all text after it.
     std::string result;
     std::size_t done = 0;
     for (; found != text.npos; found = text.find(from, done)) {

@@ -7,14 +7,15 @@
 
 namespace kq {
 
-// Texts are UTF-8. Bytes that are no UTF-8 pass through the ASCII functions untouched.
+// All texts are UTF-8. The ASCII functions do not change bytes that are not valid UTF-8.
 
-std::string_view trim(std::string_view text);                            // Unicode white space on both ends
-std::string lower(std::string_view text);                                // full Unicode mapping
-std::string ascii_lower(std::string_view text);                          // A to Z only
-std::string first_characters(std::string_view text, std::size_t count);  // cut between code points
-char32_t first_code_point(std::string_view text);                        // 0 for an empty text
-std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
+std::string_view trim(std::string_view text);    // removes Unicode white space at both ends
+std::string lower(std::string_view text);        // for all Unicode letters
+std::string ascii_lower(std::string_view text);  // only for A to Z
+// never cuts a code point into pieces
+std::string first_characters(std::string_view text, std::size_t count);
+char32_t first_code_point(std::string_view text);                            // 0 for an empty text
+std::vector<std::string_view> split(std::string_view text, char separator);  // "" returns one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
 std::string strip_bbcode(std::string_view text);    // without "[b]", "[url=...]" and the like
 std::string percent_encode(std::string_view text);  // like `encodeURIComponent` in pages

@@ -13,7 +13,7 @@
 #include "base/json.h"
 #include "base/text.h"
 
-// The files of locales/, see CMakeLists.txt.
+// The files in locales/, see CMakeLists.txt.
 #define EACH_LOCALE(DO) DO(de) DO(en) DO(nl) DO(pt) DO(hu) DO(es) DO(ru) DO(be) DO(fa) DO(it) DO(tr) DO(pl)
 #define DECLARE_LOCALE(code) extern "C" const char kq_locale_##code[], kq_locale_##code##_end[];
 EACH_LOCALE(DECLARE_LOCALE)
@@ -23,7 +23,7 @@ namespace {
 
 struct Language {
     std::string_view code;
-    std::vector<std::string_view> names;  // in lower case; `resolve_language` searches for them
+    std::vector<std::string_view> names;  // in lower case, for `resolve_language`
 };
 
 const std::array<Language, 12> languages{{
@@ -58,7 +58,7 @@ Table read_table(std::string_view document) {
     return table;
 }
 
-// The texts of a language, loaded when they are first needed.
+// Returns the texts of a language. They are loaded at the first call.
 const Table& texts_of(std::string_view language) {
 #define NAME_LOCALE(code) {#code, {kq_locale_##code, kq_locale_##code##_end}},
     static const std::map<std::string_view, std::string_view> documents{EACH_LOCALE(NAME_LOCALE)};
@@ -93,8 +93,9 @@ std::vector<std::pair<std::string_view, std::string_view>> texts_in(const WordVa
     return texts;
 }
 
-// Puts the values into a text. With `isolates`, for languages that are written from right to left, Unicode
-// marks around each value keep its own direction: names and addresses often run from left to right.
+// Replaces the placeholders of a text by their values. `isolates` is for languages that are written from
+// right to left. Names and addresses in such a text often run from left to right, so Unicode marks around
+// each value keep its direction.
 std::string fill(std::string_view rest, Values values, bool isolates) {
     std::string result;
     for (;;) {
@@ -165,7 +166,8 @@ std::string system_locale() {
         const char* text = std::getenv(name);
         return std::string(text ? text : "");
     };
-    // The same order as in the system's own programs. LANGUAGE is a list and overrides the other variables.
+    // The system's own programs check these variables in the same order. LANGUAGE is a list and overrides the
+    // others.
     auto locale = value("LC_ALL");
     if (locale.empty()) locale = value("LC_MESSAGES");
     if (locale.empty()) locale = value("LANG");

@@ -9,26 +9,29 @@
 
 namespace kq {
 
-// The text of a key of locales/*.json in the chosen language (else English, else German, else the key), with
-// each "{name}" replaced by its value. Any thread.
+// Returns the text for a key of locales/*.json in the user's language, and replaces each "{name}" by its
+// value. If there is no such text, uses the English one, then the German one, then the key itself.
+// Thread-safe.
 std::string lookup_translation(
     std::string_view key, std::initializer_list<std::pair<std::string_view, std::string_view>> values = {});
-// The German text of a key, whatever the chosen language: programs and pages of others get this one.
+// Returns the German text for a key, whatever the user's language is. Other people's programs and pages get
+// this text.
 std::string german_text(std::string_view key, const WordValues& values);
-// The text of a key in the chosen language, with the key and the values. Pages make the text themselves from
-// these two.
+// Returns the text for a key in the user's language, together with the key and the values. Pages use these
+// two to create the text themselves.
 Words translated_words(std::string_view key, WordValues values = {});
 
-// The text that our pages would show for `words`, for dialogs of the desktop.
+// Returns the text that pages would show for `words`. For dialogs of the desktop.
 std::string say(const Words& words);
 
-// The language code in use: the chosen one, else that of the system.
+// Returns the code of the current language: the one that the user has chosen, or else that of the system.
 std::string current_locale();
 bool is_right_to_left();
 void set_locale(std::string_view language);
 
-std::string system_locale();                                 // as the system names it: "en_US.UTF-8"
-std::string normalise_language_code(std::string_view text);  // "pt_BR" gives "pt"; an unknown one "de"
-std::string resolve_language(std::string_view text);         // a code, a language's name or its flag
+std::string system_locale();  // like "en_US.UTF-8"
+// "pt_BR" becomes "pt"; an unknown language becomes "de"
+std::string normalise_language_code(std::string_view text);
+std::string resolve_language(std::string_view text);  // accepts a code, a language's name or its flag
 
 }  // namespace kq

@@ -18,7 +18,7 @@ Reach reach_of_four(std::uint32_t number) {
         int bits;
         Reach reach;
     };
-    // 198.18.0.0 is not in this list: some VPN programs map the whole internet to it.
+    // 198.18.0.0 is not in this list, because some VPN programs use it for all internet addresses.
     constexpr Range near[] = {{0x00000000, 8, Reach::this_computer},  // 0.0.0.0
                               {0x7f000000, 8, Reach::this_computer},  // 127.0.0.0
                               {0x0a000000, 8, Reach::own_network},    // 10.0.0.0
@@ -33,7 +33,7 @@ Reach reach_of_four(std::uint32_t number) {
     return Reach::internet;
 }
 
-// How far away an IP address is; none if the text is no IP address.
+// Returns how far away an IP address is, or nullopt if the text is not an IP address.
 std::optional<Reach> reach_of_number(const std::string& text) {
     in_addr four;
     if (::inet_pton(AF_INET, text.c_str(), &four) == 1) return reach_of_four(ntohl(four.s_addr));
@@ -44,7 +44,7 @@ std::optional<Reach> reach_of_number(const std::string& text) {
         return reach_of_four(ntohl(four.s_addr));
     };
     if (IN6_IS_ADDR_LOOPBACK(&six) || IN6_IS_ADDR_UNSPECIFIED(&six)) return Reach::this_computer;
-    // These IPv6 addresses lead to an IPv4 address that they contain: mapped ones, 64:ff9b::/96 and
+    // These IPv6 addresses contain an IPv4 address and lead to it: mapped addresses, 64:ff9b::/96 and
     // 2002::/16.
     constexpr unsigned char translated[12] = {0, 0x64, 0xff, 0x9b};
     if (IN6_IS_ADDR_V4MAPPED(&six) || std::memcmp(six.s6_addr, translated, sizeof translated) == 0)
@@ -59,8 +59,8 @@ bool is_this_computer(std::string host) {
            reach_of_number(host) == Reach::this_computer;
 }
 
-// Also knows the names that many systems give this computer in their hosts file. A system without them asks
-// the network for them, so the answer is only "may be".
+// Also checks the names that many systems give this computer in their hosts file. If a system does not have
+// these names, it asks the network for them, so the answer is only "may be".
 bool may_be_this_computer(const std::string& host) {
     constexpr std::string_view names[] = {"ip6-localhost",
                                           "ip6-loopback",
@@ -87,7 +87,7 @@ QUrl read_address(std::string_view text) {
 }
 
 bool has_endless_host(std::string_view address) {
-    // A host has at most 253 letters, but a single letter may be written as "%CC%81".
+    // A host name has at most 253 characters, but a single one can be written as "%CC%81".
     constexpr std::size_t longest = 1 << 10;
     auto scheme = address.find_first_of(":/?#");
     if (scheme != address.npos && address[scheme] == ':') address.remove_prefix(scheme + 1);
@@ -143,7 +143,7 @@ bool is_secret_way(std::string_view address) {
 }
 
 std::string address_host(std::string_view text) {
-    // The host stays encoded, because letters of other scripts may look like a slash.
+    // The host stays encoded, because characters of other scripts can look like a slash.
     return parse(text).host(QUrl::FullyEncoded).toStdString();
 }
 

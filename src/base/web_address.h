@@ -8,43 +8,47 @@ class QUrl;
 
 namespace kq {
 
-// Reads an address or a relative link. Empty if it is longer than any honest one. Every address from outside
-// must be read with this: `QUrl` sorts the accents of a host one by one, which can take minutes.
+// Parses a URL or a relative link. Returns an empty one if it is longer than any real URL. Always use this
+// for URLs from outside: `QUrl` sorts the accents of a host name one by one, which can take minutes for a
+// hostile URL.
 QUrl read_address(std::string_view text);
 bool has_endless_host(std::string_view address);
 
-// The scheme of an absolute address in lower case ("https"); "" when the text is no address. The only part of
-// a foreign address that may go into the log.
+// Returns the scheme of an absolute URL in lower case ("https"), or "" if the text is not a URL. The log may
+// contain only this part of a URL from outside.
 std::string address_scheme(std::string_view text);
 
-// Whether this leads to a page or a file on the web: http or https, and a host.
+// Whether this is a URL of the web, with http or https and a host.
 bool is_web_address(const QUrl& address);
 bool is_web_address(std::string_view text);
 
-// An http or https address in its normal form. None for everything else, and for addresses of this very
-// computer, whatever their spelling: programs that listen on this computer trust everybody who reaches them.
+// Returns an http or https URL in its normal form. Returns nullopt for everything else, and for URLs of this
+// computer in any spelling, because programs on this computer trust everybody who can reach them.
 std::optional<std::string> outside_web_address(std::string_view text);
 
-// Whether loading this address may reach a program on this computer. False for addresses that need no
-// network, such as "data:" and "blob:"; true for addresses that cannot be read.
+// Whether loading this URL may reach a program on this computer. Returns false for URLs that need no network,
+// such as "data:" and "blob:". Returns true if the URL cannot be parsed.
 bool reaches_this_computer(std::string_view address);
 
-// An http address of this computer, as "127.0.0.1", "localhost" or "[::1]", in its normal form; none for
-// everything else.
+// Returns an http URL of this computer ("127.0.0.1", "localhost" or "[::1]") in its normal form, and nullopt
+// for everything else.
 std::optional<std::string> local_page_address(std::string_view text);
 
-// Whether nobody on the way can read or change the traffic: https, or http to this very computer.
+// Whether the connection is safe from attackers in the network: https, or http to this computer.
 bool is_secret_way(std::string_view address);
 
-std::string address_host(std::string_view text);  // as the network knows it: "xn--mnchen-3ya.example"
+std::string address_host(std::string_view text);  // in the form for the network: "xn--mnchen-3ya.example"
 
-// A mail address ("mailto:") that keeps only its subject and text, because links can also make mail programs
-// attach files, hide recipients and so on. The recipient may be missing. None if the text is no mail address.
+// Returns a "mailto:" link that contains only the recipient, the subject and the text. Links can also make
+// mail programs attach files or add hidden recipients, so everything else is removed. The recipient may be
+// missing. Returns nullopt if the text is not such a link.
 std::optional<std::string> plain_mail_address(std::string_view text);
 
-// How far away a machine is. Nearer machines trust everybody who reaches them.
+// How far away a computer is. Programs on this computer and in the user's own network trust everybody who can
+// reach them.
 enum class Reach { this_computer, own_network, internet };
-// For an IP address, "192.0.2.1" or "2001:db8::1"; anything else counts as `this_computer`.
+// Returns this for an IP address like "192.0.2.1" or "2001:db8::1". Any other text counts as `this_computer`,
+// to be safe.
 Reach reach_of(std::string_view address);
 
 }  // namespace kq

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// Writes all bytes. The system may take a large piece only in several steps.
+// Writes all bytes. The system may accept only a part of them in each step.
 inline Result<> write_all(int file, std::string_view bytes) {
     while (!bytes.empty()) {
         auto count = ::write(file, bytes.data(), bytes.size());

@@ -9,19 +9,19 @@
 
 namespace kq {
 
-// An event for the pages. Every page of ours receives it as the record {channel, args}.
+// An event for the pages. Each of our pages receives it as {channel, args}.
 struct IpcEvent {
     std::string channel;  // "connection:on-tree-changed"
     Json args = Json::array();
-    std::string window;  // label of the only window that gets it; empty = all our pages
+    std::string window;  // the label of the only window that gets the event; empty = all our pages
 };
 
-// The one stream of events to the pages. Events leave in the order in which they were emitted, whatever the
-// thread; those emitted before the pages exist wait for them. Emitting never waits and never fails.
+// Sends events to the pages. They arrive in the order in which they were emitted, from whatever thread.
+// Events wait until there are pages. `emit` never waits and never fails.
 class Events {
   public:
-    // Sets the function that receives all events from now on. It is called on the emitting thread, for one
-    // event at a time.
+    // Sets the function that receives all events from now on. It runs on the thread that emits an event, and
+    // handles only one event at a time.
     void connect(std::function<void(IpcEvent)> receiver);
     void emit(IpcEvent event);
 
@@ -31,7 +31,7 @@ class Events {
     std::vector<IpcEvent> early;
 };
 
-// Emits an event with one argument to all pages of ours, the usual case.
+// Sends an event with one argument to all our pages, which is the usual case.
 inline void emit_event(Events& events, std::string channel, Json argument) {
     events.emit({std::move(channel), Json::array({std::move(argument)}), ""});
 }

@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-// Whether this is a name in the user's own network: nobody on the internet can have it.
+// Whether this host name belongs to the user's own network. Such names cannot exist on the internet.
 bool is_name_at_home(std::string_view host) {
     while (host.ends_with('.')) host.remove_suffix(1);
     constexpr std::string_view endings[] = {".local", ".lan", ".internal", ".home.arpa", ".localdomain"};
@@ -15,8 +15,8 @@ bool is_name_at_home(std::string_view host) {
            std::ranges::any_of(endings, [&](auto ending) { return host.ends_with(ending); });
 }
 
-// The preview never reaches this computer, and pages from the internet do not reach the user's own network:
-// services there trust everybody who reaches them.
+// The preview can never load anything from this computer. Pages from the internet cannot load anything from
+// the user's own network, either, because services there trust everybody who can reach them.
 bool may_fetch_for_preview(const std::string& address, const std::string& asker) {
     auto is_at_home = [](const std::string& each) {
         auto host = address_host(each);

@@ -9,85 +9,91 @@
 
 namespace kq {
 
-// The functions that answer the requests of pages. They are called on the runtime thread, and each `answer`
-// is called once on that thread.
+// Functions that answer the requests of pages. They run on the runtime thread, and must call `answer` exactly
+// once on that thread.
 struct PageDoor {
     using Answer = std::function<void(Result<Json>)>;
     using FileAnswer = std::function<void(Result<PageFile>)>;
 
     std::function<void(IpcRequest request, Answer answer)> request;  // answers kq.ipc(channel, payload)
     std::function<void(IpcRequest command, Answer answer)> command;  // answers kq.shell(command, arguments)
-    // Loads a file whose address has one of the program's own schemes, see desktop/qt/schemes.cpp.
+    // Loads a file whose URL has one of the program's own schemes, see desktop/qt/schemes.cpp.
     std::function<void(FileRequest request, FileAnswer answer)> file;
 };
 
-// What the browser allows a page to do. No page can record the microphone or the screen, or learn where the
-// user is: only the program itself records, so that the user sees it and can stop it.
+// What the browser lets a page do. No page can record the microphone or the screen, or find out where the
+// user is. Only the program itself records, so that the user can see and stop it.
 struct PageGrants {
-    bool notices = false;  // notifications on the desktop
+    bool notices = false;  // show notifications on the desktop
     bool camera = false;
-    bool clipboard = false;  // writing to the clipboard
+    bool clipboard = false;  // write to the clipboard
     bool full_screen = false;
-    bool sound = false;     // playing sound without a click before
-    bool pictures = false;  // loading pictures that the user picks in a dialog
+    bool sound = false;     // play sound before the user has clicked on the page
+    bool pictures = false;  // load pictures that the user chooses in a dialog
     bool operator==(const PageGrants&) const = default;
 };
 
-// Called on the runtime thread when a page wants an address that it must not load, or one in a new window.
+// Called on the runtime thread if a page requests a URL that it may not load, or wants to open a URL in a new
+// window.
 using OpenLink = std::function<void(std::string window, std::string address)>;
 
-// The rights of a page. Code that opens a window chooses one of these worlds for its page. A page must not do
-// anything that its world does not name.
+// The rights of a page. Code that opens a window must choose one of these worlds for its page. The page can
+// do only what its world allows.
 struct PageWorld {
-    std::string name;  // for the log, and for the handlers of requests: "plugin demo"
-    // "http://demo.localhost:8123": the page can make requests and gets events only while the window shows a
-    // page of this origin. Empty = the window shows pages from anywhere, without requests and events.
+    std::string name;  // for the log and for functions that handle requests; like "plugin demo"
+    // The origin of the world's pages, like "http://demo.localhost:8123". A page can send requests and
+    // receive events only while the window shows a page from this origin. Empty = pages from anywhere,
+    // without requests and events.
     std::string origin;
-    std::string data_folder;  // of the browser's storage; several worlds may share it. Empty = only in memory
+    // where the browser stores the pages' data; worlds may share a folder; empty = only in memory
+    std::string data_folder;
     PageGrants grants;
-    // The title of the dialogs in which the user picks files for the page, or saves files from it: "Plugin
-    // Demo". Empty = the page may have no such dialogs.
+    // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
+    // Demo". Empty = the page must not open such dialogs.
     std::string asks_as;
-    // Waits until such a dialog may open without the user's request, because it takes the keyboard. Not set =
-    // it may open at once. Runs on the runtime thread.
+    // Such a dialog takes the keyboard focus. If the user has not requested it, this function waits until it
+    // may open. Not set = it may open at once. Runs on the runtime thread.
     std::function<boost::asio::awaitable<void>()> may_ask;
-    // The icon of its windows and dialogs: "/brand/plugin-128.png". The desktop then treats them as windows
-    // of another program, whatever their titles say. Empty = our icon.
+    // The icon for the world's windows and dialogs, like "/brand/plugin-128.png". The desktop then shows them
+    // as windows of another program, even if their titles pretend otherwise. Empty = our own icon.
     std::string icon;
-    std::string script;  // a script that runs before those of its pages, but not in frames
-    // Answers `prompt()` in a page of the origin. It runs on the thread of the window loop, and until it is
-    // done this page and all others wait.
+    std::string script;  // runs before the scripts of each page, but not in frames
+    // Answers `prompt()` on a page from the origin. It runs on the main thread, and all pages wait until it
+    // has finished.
     std::function<std::string(const std::string& question)> answer_at_once;
-    bool logs = false;  // console messages of its pages go into the log; those of our pages always do
-    // Gets the console messages in place of the log: those of scripts, and those of the browser about
-    // scripts. Runs on the thread of the window loop.
+    bool logs = false;  // write the pages' console messages to the log; those of our own pages always are
+    // If set, receives the console messages instead of the log: those of scripts, and the browser's own
+    // messages about scripts. Runs on the main thread.
     std::function<void(std::string text, std::string script)> hears_console;
     std::shared_ptr<const PageDoor> door;
-    std::function<bool(const std::string& channel)> hears;  // which events it gets; runs on the window loop
+    // decides which events the pages receive; runs on the main thread
+    std::function<bool(const std::string& channel)> hears;
 
-    // Whether the main frame may go to this address. Not set = to every address of the origin. Called on the
-    // thread of the window loop before each navigation, and again before each redirection.
+    // Whether the main frame may load this URL. Not set = every URL of the origin. Called on the main thread
+    // before each navigation and each redirect.
     std::function<bool(const std::string& address)> may_load;
-    // Whether its pages may load this address, as a page or as a part of one: frames, pictures, sockets.
-    // `asker` is the origin of the page or frame that wants it. Not set = every address.
+    // Whether the world's pages may load this URL, as a page or for a part of one, like frames, pictures and
+    // sockets. `asker` is the origin of the page or frame that requests it. Not set = every URL.
     std::function<bool(const std::string& address, const std::string& asker)> may_fetch;
     OpenLink open_link;
 };
 
 inline constexpr std::string_view own_origin = "kq://app";
 
-// The folder for what our own pages store in the browser.
+// Returns the folder in which the browser stores the data of our own pages.
 inline std::string own_data_folder(const fs::path& data_dir) {
     return data_dir / "pages";
 }
 
-// The worlds of the program's windows. What plugins may ask is decided in features/plugins/permissions.cpp.
+// The worlds of the program's own windows. For the rights of plugins, see features/plugins/permissions.cpp.
 
-// Our own pages may make every request.
+// Our own pages may send all requests.
 PageWorld own_pages(const fs::path& data_dir, std::shared_ptr<const PageDoor> door, OpenLink open_link);
 PageWorld main_page(PageWorld own);
-PageWorld popout_page(const fs::path& data_dir);  // a window into which the main window's page draws
-PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);  // for web pages shown in the program
+// a window into which the main window's page writes its content
+PageWorld popout_page(const fs::path& data_dir);
+// for web pages that are shown in the program
+PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);
 
 // Whether pages of both worlds have the same rights in the browser, and the same functions answer their
 // requests.
@@ -96,8 +102,8 @@ inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
            one.grants == other.grants && one.door == other.door;
 }
 
-// Whether the pages are the program's own. The program trusts them not to block others, and loads them again
-// after a crash.
+// Whether these are the program's own pages. The program trusts them not to block others, and loads them
+// again after a crash.
 inline bool is_ours(const PageWorld& world) {
     return world.origin == own_origin;
 }

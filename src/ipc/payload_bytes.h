@@ -7,8 +7,9 @@
 
 namespace kq {
 
-// The bytes that a page sends as "data": binary, or a list with one number for each byte, of which the low
-// eight bits count; also wrapped, {"__bytes": [...]}. None when it sends no such thing.
+// Returns the bytes that a page has sent as "data". They can be binary, a list with a number for each byte,
+// or such a list in an object: {"__bytes": [...]}. Only the lowest eight bits of each number are used.
+// Returns nullopt if there are no such data.
 std::optional<std::string> payload_bytes(const Json& payload);
 
 }  // namespace kq

@@ -12,24 +12,24 @@
 
 namespace kq {
 
-// One call of a page, with everything that it depends on.
+// A request from a page, with all data that are needed to answer it.
 struct IpcRequest {
     std::string channel;        // "connection:set-own-nickname"
     Json payload;               // any JSON value
     std::string window;         // label of the calling window: "main"
     std::string world;          // name of the calling page's rights, see page_rights.h
-    std::string connection_id;  // the tab it is meant for; empty = the active one
-    Scope page;                 // ends when the page that asks has gone
+    std::string connection_id;  // the tab that the request is about; empty = the active tab
+    Scope page;                 // ends when the page that has sent the request is closed or reloaded
 
     std::string text(std::string_view key) const { return text_at(payload, key); }
     std::optional<std::int64_t> integer(std::string_view key) const { return integer_at(payload, key); }
     bool flag(std::string_view key) const { return flag_at(payload, key); }
 };
 
-// Answers the requests of one channel. `request` stays valid until the answer is there.
+// Answers the requests of one channel. `request` stays valid until the returned task has finished.
 using Handler = std::function<Task<Json>(IpcRequest& request)>;
 
-// A page's request for a file whose address has one of the program's own schemes.
+// A page's request for a file whose URL has one of the program's own schemes.
 struct FileRequest {
     std::string address;  // the whole address: "fnm-soundpack://pack/hello.wav"
     std::string world;    // name of the calling page's rights, see page_rights.h
@@ -38,31 +38,31 @@ struct PageFile {
     std::string content;
     std::string type;  // "image/png"
 };
-// Delivers the files of one scheme.
+// Returns the files for one URL scheme.
 using FileProvider = std::function<Task<PageFile>(FileRequest request)>;
 
-// Passes the requests of pages to features. One table has the handlers by channel name, another one the
-// providers of files by scheme; the features fill both at the start. Requests run side by side, so one that
-// waits delays no other. The router allows every request: page_rights.cpp decides which pages can make
-// requests at all.
+// Passes the requests of pages to the features. When the program starts, each feature adds its handlers for
+// channels and its providers for URL schemes. Requests run in parallel, so a slow one does not delay the
+// others. The router accepts every request. page_rights.cpp decides which pages can send requests.
 class Router {
   public:
-    void add(std::string channel, Handler handler);  // each name once
+    void add(std::string channel, Handler handler);  // each channel can be added only once
 
-    // `look_up` finds the tab that a window belongs to, for requests that name no tab.
+    // `look_up` returns the tab to which a window belongs. It is used if a request does not name a tab.
     void set_window_connection(std::function<std::string(const std::string& window)> look_up);
-    // `look_up` gives the scope that ends with the page in a window.
+    // `look_up` returns a scope that ends when the window's page is closed or reloaded.
     void set_page_scope(std::function<Scope(const std::string& window)> look_up);
 
-    // Adds the provider for a scheme such as "fnm-soundpack"; each scheme once. The browser knows only the
-    // schemes that are listed in desktop/qt/schemes.cpp.
+    // Adds the provider for a URL scheme such as "fnm-soundpack". Each scheme can be added only once, and
+    // must also be listed in desktop/qt/schemes.cpp, because the browser only supports those.
     void serve(std::string scheme, FileProvider provider);
 
-    // An unknown channel is logged once and answered with [] when its name contains "list", else with null.
+    // If the channel is unknown, the answer is [] if its name contains "list", and null otherwise. The log
+    // gets one line for each unknown channel.
     Task<Json> dispatch(IpcRequest request);
-    // A request that the program itself makes in the name of a window.
+    // Sends a request from the program itself, as if a window had sent it.
     Task<Json> dispatch(std::string channel, Json payload, std::string window);
-    // Loads a file; an error when its scheme has no provider.
+    // Loads a file. Fails if its scheme has no provider.
     Task<PageFile> load(FileRequest request);
 
   private:

@@ -1,5 +1,5 @@
-// `paint-pictures` turns files that other people have made into pixels. A picture can use up all time and
-// memory of the process that reads it, or crash it: so each one gets a process of its own, with limits.
+// `paint-pictures` converts pictures from other people to pixels. A hostile picture can crash the process
+// that reads it, or use up all its time and memory. So each picture gets its own process with limits.
 
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -15,7 +15,7 @@ using namespace kq;
 
 namespace {
 
-// Receives the pipe for the next picture from the main program; -1 when that has ended.
+// Receives a pipe for the next picture from the main program; -1 = the main program has ended.
 int next_pipe() {
     char byte = 0;
     iovec content{&byte, 1};
@@ -26,7 +26,7 @@ int next_pipe() {
     return head ? *reinterpret_cast<int*>(CMSG_DATA(head)) : -1;
 }
 
-// For 0 bytes `recv` must not be called: it would wait for data all the same.
+// Do not call `recv` for 0 bytes, because it would still wait for data.
 bool read_all(int pipe, void* target, std::size_t size) {
     return size == 0 || ::recv(pipe, target, size, MSG_WAITALL) == ssize_t(size);
 }
@@ -45,15 +45,15 @@ void limit(int resource, rlim_t most) {
 }
 
 void paint_one(int pipe) {
-    ::close(STDIN_FILENO);  // only the parent process receives the next pictures
+    ::close(STDIN_FILENO);  // closed, because only the parent process receives further pictures
     write_all(pipe, &paint_begins, 1);
     PaintRequest wanted;
     if (!read_all(pipe, &wanted, sizeof wanted)) return;
     ::alarm(unsigned(wanted.seconds + paint_patience));
     limit(RLIMIT_CPU, rlim_t(wanted.seconds));
-    // Not RLIMIT_AS: it would count font files that are only mapped into memory.
+    // Do not limit RLIMIT_AS, because it also counts font files that are only mapped into memory.
     limit(RLIMIT_DATA, rlim_t(wanted.megabytes) << 20);
-    ::prctl(PR_SET_DUMPABLE, 0);  // no core file
+    ::prctl(PR_SET_DUMPABLE, 0);  // a crash writes no core file
 
     std::string file(wanted.size, '\0');
     if (!read_all(pipe, file.data(), file.size())) return;
@@ -66,7 +66,7 @@ void paint_one(int pipe) {
 
 int main() {
     load_libraries();
-    std::signal(SIGCHLD, SIG_IGN);  // children need no `wait`, and leave no zombies
+    std::signal(SIGCHLD, SIG_IGN);  // the system cleans up child processes without a call of `wait`
     for (int pipe; (pipe = next_pipe()) >= 0; ::close(pipe))
         if (::fork() == 0) {
             paint_one(pipe);

@@ -13,7 +13,7 @@
 namespace kq {
 namespace {
 
-// Makes the reader expect this kind of picture. Otherwise it would guess the kind from the content.
+// Tells the reader which kind of picture to expect. Otherwise it would guess the kind from the content.
 void begin(QImageReader& reader, QBuffer& file, const char* kind) {
     file.open(QIODevice::ReadOnly);
     reader.setDevice(&file);
@@ -21,10 +21,11 @@ void begin(QImageReader& reader, QBuffer& file, const char* kind) {
     reader.setFormat(kind);
 }
 
-// Removes the texts from a PNG. The reader would unpack all of them before the first pixel: 2 MB can become
-// gigabytes.
+// Removes the texts from a PNG. The reader would unpack all of them before the first pixel, and 2 MB of them
+// can become gigabytes.
 QByteArray without_texts(const std::string& png) {
-    constexpr std::size_t head = 8;  // then come chunks: length, name of four letters, data, checksum
+    // after these bytes come chunks: length, name of four letters, data, checksum
+    constexpr std::size_t head = 8;
     QByteArray rest(png.data(), head);
     for (std::size_t at = head; at + 12 <= png.size();) {
         auto length = std::size_t(qFromBigEndian<quint32>(&png[at])) + 12;
@@ -55,7 +56,7 @@ QImage read_picture(const PaintRequest& wanted, const std::string& file) {
     return image;
 }
 
-// A length in pixels; 0 for a percentage, which depends on the place that the drawing gets.
+// Returns a length in pixels. Returns 0 for a percentage, because that depends on where the drawing is shown.
 double pixels(const RsvgLength& length) {
     constexpr double inch = 96, letter = 16;
     switch (length.unit) {
@@ -86,12 +87,12 @@ DrawingSize size_of(RsvgHandle* drawing) {
     RsvgRectangle box{};
     rsvg_handle_get_intrinsic_dimensions(drawing, &has_width, &width, &has_height, &height, &has_box, &box);
     has_box = has_box && box.width > 0 && box.height > 0;
-    // The SVG library numbers the units like `length_units`, but it gives 50 percent as 0.5.
+    // The SVG library uses the same numbers for the units as `length_units`, but returns 50 percent as 0.5.
     auto number = [](const RsvgLength& length) {
         return length.length * (length.unit == RSVG_UNIT_PERCENT ? 100 : 1);
     };
     DrawingSize size{number(width), number(height), width.unit, height.unit, pixels(width), pixels(height)};
-    // A missing size is completed in the same way as in browsers.
+    // If the width or height is missing, it is calculated as in browsers.
     if (has_box && size.across <= 0 && size.down <= 0) size.across = box.width, size.down = box.height;
     if (has_box && size.across <= 0) size.across = size.down * box.width / box.height;
     if (has_box && size.down <= 0) size.down = size.across * box.height / box.width;
@@ -100,9 +101,9 @@ DrawingSize size_of(RsvgHandle* drawing) {
     return size;
 }
 
-// Draws in twice the size, so that the picture is sharp on screens with a high DPI. The number of pixels is
-// limited, because a drawing may be mere noise: then the PNG is as large as its pixels, and pages still have
-// to load it.
+// Draws at twice the size, so that the picture is sharp on screens with a high DPI. The number of pixels is
+// limited, because a drawing can consist of noise. Noise cannot be compressed, and pages would have to load a
+// huge PNG.
 Painted paint_drawing(const std::string& file) {
     constexpr double smallest = 128, largest = 2000, most_pixels = 1'600'000;
     std::unique_ptr<RsvgHandle, void (*)(void*)> drawing(
@@ -130,7 +131,7 @@ Painted paint_drawing(const std::string& file) {
 }  // namespace
 
 void load_libraries() {
-    QImageReader::setAllocationLimit(0);  // the process has a limit of its own
+    QImageReader::setAllocationLimit(0);  // no limit here, because the process has its own
     for (auto kind : {"jpeg", "gif", "webp", "ico"}) {
         QBuffer nothing;
         QImageReader reader;

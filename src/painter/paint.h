@@ -12,7 +12,8 @@ struct Painted {
     QImage image;
 };
 
-void load_libraries();  // does not paint anything: that could start threads, which `fork` does not copy
+// must not paint anything, because that could start threads, and `fork` does not copy those
+void load_libraries();
 
 Painted paint(const PaintRequest& wanted, const std::string& file);
 

@@ -4,29 +4,29 @@
 
 namespace kq {
 
-// The messages between the main program and `paint-pictures`, see painter.h. Both programs are built and
-// installed together.
+// The messages between the main program and `paint-pictures`, see painter.h. Both programs are always built
+// and installed together.
 struct PaintRequest {
     char kind[8] = {};                        // "png", "svg"
-    std::int32_t width = 0, height = 0;       // the largest size that is wanted; 0 = the picture's own
+    std::int32_t width = 0, height = 0;       // the largest size that is needed; 0 = the picture's own size
     std::int32_t seconds = 0, megabytes = 0;  // limits for CPU time and memory
-    std::uint64_t size = 0;                   // bytes of the file, which follows
+    std::uint64_t size = 0;                   // the number of bytes in the file, which comes next
 };
 
 inline constexpr const char* length_units[] = {"%", "px", "em", "ex", "in", "cm", "mm", "pt", "pc", "ch"};
 struct DrawingSize {
-    double width = 0, height = 0;  // as written in the drawing, in the units below
+    double width = 0, height = 0;  // as written in the drawing, with the units below
     std::int32_t width_unit = 0, height_unit = 0;
     double across = 0, down = 0;  // in pixels
 };
 
 struct PaintAnswer {
     std::int32_t width = 0, height = 0;
-    std::int32_t format = 0;  // a QImage::Format; then four bytes for each pixel follow
+    std::int32_t format = 0;  // a QImage::Format; after this come four bytes for each pixel
     DrawingSize drawing = {};
 };
 
-inline constexpr char paint_begins = 1;   // the first byte that a painting process sends
-inline constexpr int paint_patience = 5;  // seconds that a picture may wait for a free CPU
+inline constexpr char paint_begins = 1;   // a painting process sends this byte first
+inline constexpr int paint_patience = 5;  // how many seconds a picture may wait for a free CPU
 
 }  // namespace kq

@@ -24,15 +24,16 @@ std::unexpected<Error> socket_error(int code) {
     return system_error(code);
 }
 
-// Congestion control: how long bytes may queue up before the line, and how fast a transfer slows down for
-// that and speeds up again. Some lines are late without any queue, so a transfer always keeps a share of its
-// best rate.
+// Congestion control: how long data may wait in a queue in front of the line, and how fast a transfer becomes
+// slower or faster because of that. Some lines are slow without any queue, so a transfer always keeps a part
+// of its best rate.
 constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05, least_share = 0.25;
-constexpr double within_house = 0.001;  // a shorter round trip means the own network, which is fast
+// if a round trip is shorter, the other computer is in the same network, which is fast
+constexpr double within_house = 0.001;
 constexpr std::chrono::milliseconds look_every(50);
-constexpr std::chrono::milliseconds ask_every(200);  // whether the transfer is still wanted
-// The most bytes in a TCP packet, in both directions. No packet is larger than those of the voice: tunnels,
-// some hotels and mobile networks silently drop large ones.
+constexpr std::chrono::milliseconds ask_every(200);  // how often to ask whether the transfer is still wanted
+// The largest TCP packet in both directions, in bytes. It is as small as a voice packet, because tunnels and
+// some hotels and mobile networks drop large packets without an error.
 constexpr int most_in_packet = 1160;
 
 tcp_info look_at_line(int socket) {
@@ -49,7 +50,7 @@ Result<BlockingTcp> BlockingTcp::connect(const std::string& address, std::chrono
     boost::asio::ip::tcp::endpoint endpoint(host, port);
     BlockingTcp stream(::socket(endpoint.data()->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0), patience);
     if (stream.socket < 0) return socket_error(errno);
-    // Set before `connect`, because the first packet tells the other side this limit.
+    // Set this before `connect`, because the first packet tells the other side this limit.
     ::setsockopt(stream.socket, IPPROTO_TCP, TCP_MAXSEG, &most_in_packet, sizeof most_in_packet);
     if (::connect(stream.socket, endpoint.data(), socklen_t(endpoint.size())) != 0)
         return socket_error(errno);
@@ -70,7 +71,7 @@ BlockingTcp::~BlockingTcp() {
 }
 
 void BlockingTcp::set_patience(std::chrono::milliseconds time_for_step) {
-    // A timeout of 0 would mean to wait for ever.
+    // At least 1 ms, because a timeout of 0 means no timeout.
     patience = std::max(time_for_step, std::chrono::milliseconds(1));
     auto time = (is_wanted ? std::min(patience, ask_every) : patience).count();
     timeval limit{.tv_sec = time / 1000, .tv_usec = time % 1000 * 1000};
@@ -119,7 +120,8 @@ void BlockingTcp::give_way_writing() {
     shortest_way = std::min(shortest_way, way);
     if (shortest_way < within_house) return;
     if (way - shortest_way > most_wait) {
-        double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / way;  // correct only while bytes queue up
+        // this value is only correct while data wait in a queue
+        double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / way;
         best_rate = std::max(best_rate, rate);
         pace = std::max(least_share * best_rate, slower * (pace > 0 ? pace : rate));
     } else if (pace > 0) {
@@ -140,7 +142,7 @@ void BlockingTcp::give_way_reading(std::size_t read) {
     next_look = now + look_every;
     auto line = look_at_line(socket);
     double way = line.tcpi_rcv_rtt / 1e6;
-    // the system measures `tcpi_rtt` with the few bytes that we send
+    // the system measures `tcpi_rtt` only with the few bytes that this side sends
     shortest_way = std::min(shortest_way, line.tcpi_rtt / 1e6);
     if (shortest_way < within_house || way <= 0) return;
     best_rate = std::max(best_rate, rate);

@@ -9,12 +9,12 @@
 
 namespace kq {
 
-// Calls all registered functions (hooks) when something has changed. They find out themselves what it is.
-// Runtime thread only.
+// Calls all registered functions (hooks) after each change. The hooks must find out themselves what has
+// changed. Runtime thread only.
 class Changes {
   public:
-    // Calls `hook` at every change until the scope ends. Changes are frequent: a hook with much work only
-    // notes that there is some, and does it later.
+    // Calls `hook` after each change until the scope ends. Changes are frequent. If a hook has much to do, it
+    // should only remember that, and do the work later.
     void follow(Scope scope, std::function<void()> hook) const {
         if (scope.has_ended()) return;
         auto number = ++state->last_number;
@@ -24,7 +24,7 @@ class Changes {
         });
     }
 
-    // Hooks may be added and removed while this runs.
+    // Hooks can be added and removed while this runs.
     void tell() const {
         auto kept = state;
         for (auto next = kept->hooks.begin(); next != kept->hooks.end();) {

@@ -39,7 +39,7 @@ unsigned number_at(const char* place) {
     return unsigned(static_cast<unsigned char>(place[0])) << 8 | static_cast<unsigned char>(place[1]);
 }
 
-// A timeout: cancels what the socket waits for when the time is up.
+// A timeout: when the time is over, it cancels the socket's current operation.
 template <class Socket>
 struct Deadline {
     Deadline(const std::shared_ptr<Socket>& socket, Time time) : timer(socket->get_executor(), time) {
@@ -57,7 +57,8 @@ std::unexpected<Error> no_answer() {
 Task<std::string> ask_udp(Runtime& runtime, udp::endpoint server, std::string question, Time end) {
     auto socket = std::make_shared<udp::socket>(runtime.io());
     boost::system::error_code error;
-    if (socket->connect(server, error)) co_return no_answer();  // ignores answers from other addresses
+    // so that answers from other addresses are ignored
+    if (socket->connect(server, error)) co_return no_answer();
     while (Clock::now() < end) {
         Time again = std::min(end, Clock::now() + 1s);
         Deadline deadline(socket, again);
@@ -179,7 +180,7 @@ std::string srv_question(std::uint16_t id, std::string_view name) {
 
 Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view question) {
     auto malformed = [] { return fail("malformed answer of a name server"); };
-    // An answer repeats the question, but may change upper and lower case.
+    // An answer must repeat the question, but upper and lower case may differ.
     if (message.size() < question.size() || message.substr(0, 2) != question.substr(0, 2) ||
         ascii_lower(message.substr(header_size, question.size() - header_size)) !=
             ascii_lower(question.substr(header_size)))
@@ -188,7 +189,7 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
     unsigned flags = number_at(message.data() + 2), questions = number_at(message.data() + 4);
     unsigned code = flags & 15;
     if (!(flags & 0x8000) || questions != 1) return malformed();
-    if (code == 3) return SrvAnswer();  // no such name
+    if (code == 3) return SrvAnswer();  // the name does not exist
     if (code != 0) return fail("name server failed with code " + std::to_string(code));
     if (flags & 0x0200) return SrvAnswer{.truncated = true};
 
@@ -196,7 +197,8 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
     auto begin = reinterpret_cast<const unsigned char*>(message.data()), end = begin + message.size();
     auto place = begin + question.size();
     for (unsigned left = number_at(message.data() + 6); left > 0; --left) {
-        // A record has a name, its type, class and time to live, and the size of the data that follows.
+        // A record contains a name, its type, its class, its time to live, the size of its data, and the
+        // data.
         int name = ::dn_skipname(place, end);
         if (name < 0 || end - place < name + 10) return malformed();
         auto fields = reinterpret_cast<const char*>(place) + name;
@@ -205,7 +207,8 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
         if (end - place < size) return malformed();
         if (number_at(fields) == srv_type) {
             auto data = reinterpret_cast<const char*>(place);
-            char host[1025];  // characters that no host name may have get a backslash
+            // in the result, characters that are not allowed in host names follow a backslash
+            char host[1025];
             if (size < 7 || ::dn_expand(begin, end, place + 6, host, sizeof host) != size - 6 ||
                 std::string_view(host).contains('\\'))
                 return malformed();

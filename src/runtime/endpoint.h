@@ -9,7 +9,8 @@
 
 namespace kq {
 
-// The host of an address: "voice.example" of "voice.example:9987", "2001:db8::1" of "[2001:db8::1]:9987".
+// Returns the host of an address: "voice.example" for "voice.example:9987", and "2001:db8::1" for
+// "[2001:db8::1]:9987".
 inline std::string_view host_of(std::string_view address) {
     auto host = address.substr(0, address.rfind(':'));
     return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;

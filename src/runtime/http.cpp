@@ -35,7 +35,7 @@ struct Transfer {
     char message[CURL_ERROR_SIZE] = "";
     std::size_t header_bytes = 0;
 
-    // Stops the transfer with an error text of ours: curl would only say that it was stopped.
+    // Stops the transfer with our own error text. curl would only report that it was stopped.
     std::size_t refuse(std::string text) {
         if (!error) error = Error{std::move(text)};
         return 0;
@@ -86,8 +86,8 @@ curl_socket_t open_socket(void* user, curlsocktype, curl_sockaddr* address) {
     return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
-// Checks the address of a connection that is already open: a redirect may reuse one, and `open_socket` is not
-// called for it.
+// Checks the address of a connection that is already open. A redirect may use such a connection again, and
+// then `open_socket` is not called.
 int check_connection(void* user, char* address, char*, int, int) {
     return static_cast<Transfer*>(user)->request.may_connect(address) ? CURL_PREREQFUNC_OK
                                                                       : CURL_PREREQFUNC_ABORT;
@@ -99,7 +99,7 @@ void prepare(Transfer& transfer) {
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // else a name server that never answers holds up all transfers
+    set(CURLOPT_QUICK_EXIT, 1L);  // otherwise a name server that never answers would block all transfers
     set(CURLOPT_PRIVATE, &transfer);
     set(CURLOPT_ERRORBUFFER, transfer.message);
     set(CURLOPT_FOLLOWLOCATION, long(request.redirects > 0));
@@ -148,7 +148,7 @@ void finish(Transfer& transfer, CURLcode code) {
     transfer.answer.url = url ? url : transfer.request.url;
 }
 
-// A thread that carries transfers. The destructor cancels them.
+// A thread that runs transfers. The destructor cancels them.
 class Carrier {
   public:
     explicit Carrier(Runtime& runtime_)
@@ -197,7 +197,7 @@ class Carrier {
 
     Runtime& runtime;
     CURLM* multi = curl_multi_init();
-    std::list<std::shared_ptr<Transfer>> running;  // used by the thread alone
+    std::list<std::shared_ptr<Transfer>> running;  // only for this thread
     std::mutex mutex;
     std::list<std::shared_ptr<Transfer>> added;
     std::jthread thread;
@@ -214,7 +214,8 @@ struct HttpClient::State {
     explicit State(Runtime& runtime_) : runtime(runtime_), common(runtime_) {}
     Runtime& runtime;
     Carrier common;
-    std::list<Carrier> single;  // one for each transfer with a receiver, which may block
+    // one for each transfer with a `receive` function, since that function may block
+    std::list<Carrier> single;
 };
 
 HttpClient::HttpClient(Runtime& runtime) {

@@ -18,48 +18,50 @@ using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 struct HttpRequest {
     std::string url;  // http or https
     HttpHeaders headers;
-    std::optional<std::string> body;  // sent with POST; without one it is a GET
+    std::optional<std::string> body;  // if set, it is sent with POST; otherwise the request is a GET
 
-    milliseconds timeout{0};  // for the whole exchange; 0 = no limit
+    milliseconds timeout{0};  // for the whole request and answer; 0 = no limit
     milliseconds connect_timeout{30'000};
-    seconds silence_timeout{30};  // how long the other side may send nothing
+    seconds silence_timeout{30};  // how long the other side may be silent
     std::size_t body_limit = 16 << 20;
-    // The first part of the body is enough: if the body is longer than `body_limit` or breaks off, that is no
-    // error.
+    // If true, the first part of the body is enough. It is then no error if the body is longer than
+    // `body_limit`, or if the connection ends too early.
     bool beginning_will_do = false;
-    int redirects = 0;       // how many are followed; https stays https
-    bool only_head = false;  // asks for status and headers, without a body
+    int redirects = 0;       // how many redirects are followed; https never becomes http
+    bool only_head = false;  // requests only the status and the headers
 
-    // Called with an IP address ("192.0.2.1", "2001:db8::1") before each connection to it; false prevents the
-    // connection. No proxy is used then. Runs on another thread.
+    // Called before each connection, with the IP address ("192.0.2.1", "2001:db8::1"). If it returns false,
+    // there is no connection. If it is set, no proxy is used. Runs on another thread.
     std::function<bool(const std::string& address)> may_connect;
-    // Takes the body of a successful answer piece by piece; `total` is its announced length, 0 = unknown. The
-    // answer's `body` stays empty then, and `body_limit` does not count. false ends the transfer with an
-    // error. Runs on a thread of this transfer's own, so it may write to a disk.
+    // Receives the body of a successful answer piece by piece. `total` is its length according to the server;
+    // 0 = unknown. The answer's `body` is then empty, and `body_limit` does not apply. If it returns false,
+    // the transfer ends with an error. It runs on a separate thread for this transfer, so it may write to a
+    // disk.
     std::function<bool(std::string_view piece, std::uint64_t total)> receive;
 };
 
 struct HttpAnswer {
     int status = 0;
-    std::string url;      // the address that answered, after redirects
-    HttpHeaders headers;  // of the last answer, after redirects; names in lower case
+    std::string url;      // the URL that has answered, after redirects
+    HttpHeaders headers;  // of the last answer after redirects; names are in lower case
     std::string body;
 
     bool operator==(const HttpAnswer&) const = default;
-    std::string header(std::string_view name) const;  // first one with that (lower-case) name; "" = none
+    // `name` in lower case; returns the first such header; "" = none
+    std::string header(std::string_view name) const;
 };
 
-// The error of a request that took too long. All others have the text of the transfer library, which never
-// holds the path or the query of the address.
+// The error of a request that has taken too long. All other errors have the text of the transfer library,
+// which never contains the URL's path or query.
 inline const Error http_timeout = make_error("failure.timeout");
 
-// The function with which features make web requests. Any HTTP status is an answer; an error means that there
-// was none. Features take the function as an argument: the program passes `std::ref(client)`, tests pass one
-// of their own.
+// The function with which features send web requests. An answer with any HTTP status is a success, and only a
+// missing answer is an error. Features get this function as an argument: the program passes
+// `std::ref(client)`, and tests pass their own function.
 using Http = std::function<Task<HttpAnswer>(HttpRequest)>;
 
-// Carries any number of transfers at once on a thread of its own, and each transfer that has a receiver on
-// another. The destructor cancels all transfers.
+// Runs any number of transfers at once in its own thread. Each transfer with a `receive` function gets a
+// separate thread. The destructor cancels all transfers.
 class HttpClient {
   public:
     explicit HttpClient(Runtime& runtime);

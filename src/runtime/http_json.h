@@ -7,12 +7,12 @@
 
 namespace kq {
 
-// JSON answers are parsed on the thread that also carries the voice. An answer ten times as long would
-// silence the voice for seconds.
+// JSON answers are parsed on the thread that also handles the voice. An answer ten times as long would
+// interrupt the voice for seconds.
 constexpr std::size_t longest_json_answer = 2 << 20;
 
-// Gets a JSON text from a service of the maker, within 12 seconds. It is an error if the status is not 200 to
-// 299, or if the answer is no JSON.
+// Loads a JSON text from one of the maker's services, within 12 seconds. Fails if the status is not between
+// 200 and 299, or if the answer is not JSON.
 Task<Json> http_get_text(const Http& http, std::string url);
 
 // "HTTP 404 Not Found (https://example.org/)"

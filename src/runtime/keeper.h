@@ -7,15 +7,16 @@
 
 namespace kq {
 
-// Stores what the user chooses. A choice counts at once, and is written as soon as the disk takes it. Only
-// the newest version is written, one file after the other, so that a slow disk never holds more than one
-// thread of the pool. Runtime thread only.
+// Stores the user's choices. A choice applies at once, and is written when the disk is ready. Only the newest
+// version of a file is written, and only one file at a time. So a slow disk never blocks more than one thread
+// of the pool. Runtime thread only.
 class Keeper {
   public:
     explicit Keeper(Runtime& runtime) : runtime(runtime) {}
     Keeper(const Keeper&) = delete;
 
-    // Adds a file. The returned function takes each new version; `write` then stores it and runs on the pool.
+    // Adds a file. Call the returned function with each new version. `write` stores the version and runs on
+    // the thread pool.
     template <class T>
     std::function<void(T)> file(std::function<Result<>(const T&)> write) {
         auto saver = std::make_shared<Saver<T>>(runtime, std::move(write));
@@ -26,17 +27,19 @@ class Keeper {
         };
     }
 
-    // Done when everything is stored, or when a file could not be stored: then it gives the error.
+    // Waits until everything is stored. Fails if a file cannot be stored.
     Task<> finish();
 
-    // Called with the reason when something cannot be stored, but not again until everything is stored.
+    // Called with the reason if something cannot be stored. It is called again only after everything was
+    // stored in between.
     std::function<void(const Error&)> tell = [](auto&) {};
 
   private:
     Task<> store();
 
     Runtime& runtime;
-    std::vector<std::function<Task<>()>> files;  // each stores the newest version of a file if necessary
+    // each function stores a file's newest version if it has changed
+    std::vector<std::function<Task<>()>> files;
     Turns turns{1};
     OneForAll changes, tries;
     bool is_stuck = false;

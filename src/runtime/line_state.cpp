@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// CLOCK_MONOTONIC stands still while the computer sleeps, CLOCK_BOOTTIME does not: they differ by the time
-// slept.
+// CLOCK_MONOTONIC stops while the computer sleeps, but CLOCK_BOOTTIME does not. Their difference is the time
+// that the computer has slept.
 std::int64_t seconds_slept() {
     auto nanoseconds = [](clockid_t clock) {
         timespec time{};

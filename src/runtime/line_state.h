@@ -5,15 +5,15 @@
 
 namespace kq {
 
-// A text that changes when the computer has slept, or when it reaches the network from another address. Then
-// all connections should be checked at once. Calling this costs microseconds.
+// Returns a text that changes if the computer has slept, or uses another IP address in the network. All
+// connections should then be checked at once. A call takes only microseconds.
 std::string line_state();
 
-// How long the computer has slept since it was started.
+// Returns how many seconds the computer has slept since it was started.
 std::int64_t seconds_slept();
 
-// This computer's own IP address from which a packet to the address `far` would leave; "" if no route leads
-// there. Nothing is sent.
+// Returns this computer's own IP address for packets to the address `far`, or "" if `far` cannot be reached.
+// Sends nothing.
 std::string way_to(const std::string& far);
 
 }  // namespace kq

@@ -129,7 +129,7 @@ std::string local_answer_bytes(int status, const std::map<std::string, std::stri
         if (!is_header_name(name) || known == "connection" || known == "content-length" ||
             known == "transfer-encoding")
             continue;
-        // A value can hold several cookies, one in each line: each needs a header of its own.
+        // A value can contain several cookies, one in each line. Each cookie needs a separate header.
         for (auto part : known == "set-cookie" ? split(value, '\n') : std::vector<std::string_view>{value}) {
             bytes.append(name).append(": ");
             for (char letter : part)

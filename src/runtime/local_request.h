@@ -7,43 +7,44 @@
 
 namespace kq {
 
-// A request that a program or a page on this computer makes to our web server.
+// A request to our web server, from a program or a page on this computer.
 struct LocalRequest {
-    std::string method;                          // in capitals
-    std::string target;                          // path and query, not decoded: "/page?name=a%20b"
-    std::map<std::string, std::string> headers;  // names in lower case; the last of equal names counts
+    std::string method;  // in capitals
+    std::string target;  // path and query, not decoded: "/page?name=a%20b"
+    // names in lower case; if a name occurs twice, the last value is used
+    std::map<std::string, std::string> headers;
     std::string body;
 
     std::string header(std::string_view name) const;  // "" = none
-    std::string path() const;                         // the target without its query
+    std::string path() const;                         // `target` without the query
     bool wants_web_socket() const;
 };
 
-// Puts a request together from the pieces that arrive on a connection.
+// Builds a request from the pieces that arrive on a connection.
 class LocalRequestReader {
   public:
     explicit LocalRequestReader(std::uint64_t largest_body) : largest_body(largest_body) {}
 
-    // Gives the status that refuses the request, 0 = so far all is well. After a refusal, or once the request
-    // is complete, no further bytes are taken.
+    // Adds bytes. Returns the HTTP status with which the request must be refused; 0 = no error so far. After
+    // an error or a complete request, further bytes are ignored.
     int take(std::string_view bytes);
 
     bool has_head() const { return !request.method.empty(); }
     bool is_complete() const { return has_head() && request.body.size() == body_size; }
 
     LocalRequest request;
-    std::string rest;  // bytes that came behind the request
+    std::string rest;  // bytes after the end of the request
 
   private:
     int read_head(std::string_view head);
 
     std::uint64_t largest_body;
     std::uint64_t body_size = 0;
-    std::string buffer;  // the request's head until all of it is there
+    std::string buffer;  // the beginning of the request, until its head is complete
 };
 
-// The bytes of an answer. The headers about length and connection are always set here. Header names that are
-// not valid and line breaks in values are left out.
+// Returns the bytes of an answer. The headers for length and connection are always added. Headers with
+// invalid names, and line breaks in values, are removed.
 std::string local_answer_bytes(int status, const std::map<std::string, std::string>& headers,
                                std::string_view body);
 

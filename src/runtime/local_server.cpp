@@ -9,8 +9,8 @@ namespace kq {
 namespace {
 
 constexpr std::uint64_t small_body = 1 << 20;
-// The most memory for the bodies of requests, in all servers together. Small bodies are always accepted, so
-// that a program that sends much does not keep out the others.
+// The largest amount of memory for the bodies of requests, in all servers together. Small bodies are always
+// accepted, so that a program that sends much data cannot block the others.
 constexpr std::uint64_t all_bodies = 256 << 20;
 std::atomic<std::uint64_t> held_bytes = 0;
 constexpr int most_connections = 200, most_attempts = 100;
@@ -23,15 +23,16 @@ struct Service {
     std::uint64_t largest_body;
     int connections = 0;
     using Line = std::list<TcpStream*>;
-    // Connections that have not sent their request yet, or have got their answer; the oldest first. Any user
-    // of this computer can keep some open, so these are closed first when there are too many.
+    // Connections that have not sent a request yet, or have already got their answer, the oldest first. Any
+    // user of this computer can open many of them. So if there are too many connections, these are closed
+    // first.
     Line idle;
-    // Connections whose body is arriving; the one that has been silent longest comes first. These are closed
-    // when `idle` is empty.
+    // Connections that are sending a body. The one that has been silent for longest comes first. These are
+    // closed if `idle` is empty.
     Line sending;
 };
 
-// What one connection counts towards the limits: itself and the bytes of its body.
+// What one connection uses of the limits: itself and the bytes of its body.
 struct Share {
     Share(std::shared_ptr<Service> service_, TcpStream& stream)
         : service(std::move(service_)), stream(stream) {
@@ -58,7 +59,8 @@ struct Share {
     std::uint64_t body = 0;
 };
 
-// Reads a request. Gives the HTTP status that refuses it; 0 = the request is complete, or may have no body.
+// Reads a request. Returns the HTTP status with which it must be refused. 0 = the request is complete, or may
+// not have a body.
 boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
     auto& door = share.service->door;
     while (!reader.is_complete()) {
@@ -79,8 +81,8 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
     co_return 0;
 }
 
-// Reads until the client closes the connection. If it were closed while bytes still come in, the system would
-// reset it, and the answer on its way would be lost.
+// Reads until the client closes the connection. If this side closed it while data are still arriving, the
+// system would reset the connection, and the client might not get the answer.
 Task<> finish(TcpStream& stream) {
     stream.finish_writing();
     auto end = Clock::now() + patience_at_end;
@@ -120,7 +122,7 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
         }
     }
     auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
-    // No timeout: a media player in a page stops reading until it needs more.
+    // No timeout, because a media player on a page stops reading until it needs more data.
     if (!co_await stream.write(bytes, Time::max())) co_return Result<>();
     share.stand_in(&service->idle);
     (void)co_await finish(stream);
@@ -137,8 +139,9 @@ Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, An
             service->runtime.spawn(serve(service, std::move(stream)));
         });
     };
-    // A browser looks for "localhost" at both addresses, so both get the same port. A program that had this
-    // port at the other address would get requests that are meant for us, and these hold secrets.
+    // For "localhost", a browser tries both addresses, so the server listens on both with the same port.
+    // Otherwise another program could listen on the second address. It would get requests for us, and these
+    // contain secrets.
     for (int attempt = 1;; ++attempt) {
         auto first = TRY(listen_at("127.0.0.1", port));
         auto second = listen_at("[::1]", first.port());

@@ -15,27 +15,28 @@ struct LocalAnswer {
     int status = 200;
     std::map<std::string, std::string> headers;
     std::string body;
-    // For a request that asks for a WebSocket: takes the open WebSocket. The members above do not count then.
+    // For a request that asks for a WebSocket: this function gets the open WebSocket. The members above are
+    // then ignored.
     std::function<Task<>(WebSocket)> web_socket;
     std::size_t largest_message = WebSocket::usual_largest_message;
 };
 
-// A web server for pages and programs of this computer, until it is destroyed. It answers one request for
-// each connection and does not check who asks: any program and any page in any browser on this computer can
-// reach it. So `answer` first has to check the secret in the address, the header "host" and, for a page,
-// "origin".
+// A web server for pages and programs on this computer. The destructor stops it. It answers one request for
+// each connection, and does not check who has sent it: any program and any page in a browser on this computer
+// can reach the server. So `answer` must first check the secret in the URL, the header "host" and, for a
+// page, "origin".
 //
-// `answer` runs on the thread of `runtime`. Large answers and pictures need a runtime of their own, so that
-// they never delay the voice. `answer` may still run after the server is destroyed, so everything that it
-// uses has to live as long as `answer` itself.
+// `answer` runs on the thread of `runtime`. For large answers and pictures, use a separate runtime, so that
+// they never delay the voice. `answer` may still run after the server was destroyed, so everything that it
+// uses must live as long as `answer` itself.
 class LocalServer {
   public:
     using Answer = std::function<Task<LocalAnswer>(LocalRequest)>;
-    // Whether a request with this head may have a body. If not, it is answered as if its body were empty.
+    // Whether a request with this head may have a body. If not, its body is ignored.
     using Door = std::function<bool(const LocalRequest& head)>;
     static bool takes_no_body(const LocalRequest&) { return false; }
 
-    // Port 0 takes a free one.
+    // Port 0 means any free port.
     static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door = {},
                                       std::uint64_t largest_body = 64 << 20);
     std::uint16_t port() const { return listener.port(); }
@@ -44,7 +45,7 @@ class LocalServer {
     LocalServer(TcpListener listener, std::optional<TcpListener> second)
         : listener(std::move(listener)), second(std::move(second)) {}
     TcpListener listener;
-    std::optional<TcpListener> second;  // none where there is no IPv6
+    std::optional<TcpListener> second;  // nullopt if the system has no IPv6
 };
 
 }  // namespace kq

@@ -8,14 +8,14 @@
 
 namespace kq {
 
-// Hands items from one thread to another when only the newest counts, as with pictures of a screen. `put`
-// never waits, and replaces an item that the other thread has not taken yet.
+// Passes items from one thread to another if only the newest item is needed, like pictures of a screen. `put`
+// never waits. It replaces an item that the other thread has not taken yet.
 template <class T>
 class Newest {
   public:
-    // Gives back the item that was replaced: its memory can serve for the next one. None = the other thread
-    // had taken everything. In that case the caller has to tell the other thread about the new item, unless
-    // that thread uses `wait`.
+    // Returns the replaced item, so that its memory can be used again. Returns nullopt if the other thread
+    // has taken all earlier items. The caller must then tell the other thread about the new item, unless that
+    // thread uses `wait`.
     std::optional<T> put(T item) {
         std::optional<T> dropped(std::move(item));
         {
@@ -31,7 +31,7 @@ class Newest {
         return std::exchange(newest, std::nullopt);
     }
 
-    // Waits for an item. None when the thread is to stop, even if there is an item.
+    // Waits for an item. Returns nullopt if the thread must stop, even if there is an item.
     std::optional<T> wait(std::stop_token stop) {
         std::unique_lock guard(lock);
         arrived.wait(guard, stop, [&] { return newest.has_value(); });

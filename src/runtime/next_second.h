@@ -4,8 +4,8 @@
 
 namespace kq {
 
-// The next full second. All tasks that look at something once a second wake up at this same moment, so that
-// the thread wakes up only once.
+// Returns the beginning of the next second. All tasks that check something once a second use this time, so
+// that the thread wakes up only once for all of them.
 inline Time next_second(const Runtime& runtime) {
     return std::chrono::time_point_cast<seconds>(runtime.now()) + seconds(1);
 }

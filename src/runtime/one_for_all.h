@@ -6,12 +6,13 @@
 
 namespace kq {
 
-// Debouncing: many changes cause one action. The action covers all changes that came before it began; later
-// changes cause the next action. Two actions never run at the same time. Copies share their state. Runtime
-// thread only.
+// Debouncing: several changes cause only one action. The action covers all changes before its beginning, and
+// later changes cause another action. Two actions never run at the same time. Copies of this object share
+// their state. Runtime thread only.
 class OneForAll {
   public:
-    // Runs the action, a function or a task, after the current step and not before `earliest`.
+    // Runs the action after the task's current step, but not before `earliest`. The action can be a function
+    // or a task.
     template <class Action>
     void act(Runtime& runtime, Action action, Time earliest = {}) const {
         if (std::exchange(state->is_due, true)) return;
@@ -27,7 +28,7 @@ class OneForAll {
             co_return Result<>();
         });
     }
-    Time last() const { return state->last; }  // when the last action began
+    Time last() const { return state->last; }  // when the last action has begun
 
   private:
     struct State {

@@ -7,12 +7,12 @@
 
 namespace kq {
 
-// An unbounded queue with one reader. Items wait only until there is a reader. Runtime thread only: other
-// threads use `Runtime::post`.
+// An unlimited queue with one reader. Items wait only while there is no reader. Runtime thread only. Other
+// threads must use `Runtime::post`.
 template <class T>
 class Queue {
   public:
-    // false when the reader has closed the queue: the item is dropped.
+    // Returns false if the reader has closed the queue. The item is then dropped.
     bool push(T item) {
         if (closed) return false;
         if (reader) {
@@ -24,8 +24,8 @@ class Queue {
         return true;
     }
 
-    // From now on `push` calls `function` with each item, so there is no delay. Items that already wait come
-    // first.
+    // From now on, `push` calls `function` directly with each item, without a delay. Items that are already
+    // waiting come first.
     void set_reader(std::function<void(T)> function) {
         while (auto item = pop_now()) function(std::move(*item));
         if (!closed) reader = std::move(function);

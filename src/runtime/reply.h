@@ -7,18 +7,19 @@
 
 namespace kq {
 
-// Hands one answer from one task to another: `make_reply` gives the sender and the receiver. Runtime thread
+// Passes one answer from a task to another. `make_reply` returns the sender and the receiver. Runtime thread
 // only.
 //
-// The sender delivers once. If it is destroyed before that, the waiting receiver learns that no answer will
-// come. If the receiver has gone, sending does no harm, and the sender can check it.
+// The sender can send one answer. If it is destroyed before that, the waiting receiver learns that there will
+// be no answer. If the receiver was destroyed, sending does nothing, and the sender can check that.
 template <class T>
 class ReplySender;
 
 template <class T>
 class ReplyReceiver {
   public:
-    // none when the sender was dropped or the time is up; timed_out() tells which.
+    // Returns nullopt if the sender was destroyed or the time is over; timed_out() tells which of them is
+    // true.
     boost::asio::awaitable<std::optional<T>> wait(Time until = Time::max()) {
         auto kept = state;
         while (!kept->value && !kept->dropped)
@@ -43,7 +44,7 @@ class ReplyReceiver {
 template <class T>
 class ReplySender {
   public:
-    ReplySender() = default;  // a sender for which nobody waits
+    ReplySender() = default;  // creates a sender without a receiver
     ReplySender(ReplySender&&) = default;
     ReplySender& operator=(ReplySender&& other) {
         drop();

@@ -8,8 +8,8 @@
 namespace kq {
 
 // Runs a task on the thread of `there`, while the calling task waits on the thread of `here`. The function
-// and its result are moved between the threads, and must not refer to state of the other one. `here` has to
-// outlive the task.
+// and its result are moved to the other thread, so they must not refer to data of the thread that they leave.
+// `here` must live longer than the task.
 template <class Function>
 auto run_on(Runtime& there, Runtime& here, Function function) -> std::invoke_result_t<Function&> {
     using Outcome = typename std::invoke_result_t<Function&>::value_type;

@@ -23,13 +23,14 @@ struct Runtime::State {
     explicit State(Timing timing)
         : simulated(timing == Timing::simulated),
           simulated_now(
-              std::chrono::ceil<std::chrono::seconds>(Clock::now())),  // tests always begin at a full second
+              // tests always begin at the start of a second
+              std::chrono::ceil<std::chrono::seconds>(Clock::now())),
           alarm(io) {}
 
     using Resume = std::move_only_function<void(bool)>;
 
-    // Suspended tasks, by number. They are kept here and not in the `Signal` for which they wait: a task may
-    // own that signal, and then the two would keep each other alive.
+    // Suspended tasks by number. They are stored here and not in the `Signal` for which they wait. A task may
+    // own that signal, and then each would keep the other alive.
     struct Waiting {
         Resume resume;
         Time until;
@@ -39,12 +40,12 @@ struct Runtime::State {
     std::multimap<Time, std::uint64_t> deadlines;
     std::uint64_t last_number = 0;
     std::atomic<int> jobs_elsewhere{0};
-    std::list<std::thread> threads;  // one for each job of `on_thread`
+    std::list<std::thread> threads;  // a thread for each call of `on_thread`
     bool simulated;
     Time simulated_now;
     Time alarm_at = Time::max();
 
-    // From here on the order of the members counts: tasks that are destroyed with `io` still use the members
+    // From here on, the order of the members matters: `io` destroys tasks, and these still use the members
     // above.
     asio::io_context io{1};
     asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(io);
@@ -63,7 +64,7 @@ struct Runtime::State {
         return number;
     }
 
-    // Wakes the suspended task with this number. False if it does not wait any more.
+    // Continues the suspended task with this number. Returns false if it is no longer waiting.
     bool wake(std::uint64_t number, bool notified) {
         auto found = waiting.find(number);
         if (found == waiting.end()) return false;
@@ -95,7 +96,7 @@ struct Runtime::State {
         });
     }
 
-    // Simulated time: does everything that can be done now, then moves the clock to the next timer before
+    // For simulated time: does all work that is possible now, then sets the clock to the next timer before
     // `end`.
     void simulate(Time end) {
         for (;;) {
@@ -113,8 +114,8 @@ Runtime::Runtime(Timing timing) : state(std::make_unique<State>(timing)) {}
 Runtime::~Runtime() {
     state->pool.join();
     for (std::thread& thread : state->threads) thread.join();
-    // Destroys the suspended tasks. What they own may wake other tasks: these are already gone, or are
-    // destroyed later, too.
+    // Destroys the suspended tasks. Their destructors may wake other tasks, which are either already
+    // destroyed or will be later.
     while (!state->waiting.empty()) auto task = state->waiting.extract(state->waiting.begin());
 }
 

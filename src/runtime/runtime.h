@@ -20,14 +20,14 @@ using Time = Clock::time_point;
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-// The thread that owns all application state, and the pool for work that blocks.
+// The thread that owns all of the application's state, and a thread pool for work that blocks.
 //
-// Everything that runs here runs alone: between two waits a task cannot be interrupted, so state needs no
-// lock. Other threads reach the state through post(). A task never blocks: files, look-ups and long
-// calculations go to on_pool().
+// Only one task runs at a time, and it is only interrupted where it waits. So the state needs no lock. Other
+// threads use post() to access the state. A task must never block: use on_pool() for files, look-ups and long
+// calculations.
 //
-// With simulated time (tests) the clock stands still while there is work and jumps to the next timer when
-// there is none: an hour passes in milliseconds and every run takes the same course.
+// Tests use simulated time. The clock stops while there is work, and jumps to the next timer if there is
+// none. So an hour passes in milliseconds, and each run of a test is the same.
 class Runtime {
   public:
     enum class Timing { real, simulated };
@@ -35,19 +35,19 @@ class Runtime {
     ~Runtime();
     Runtime(const Runtime&) = delete;
 
-    void run();                              // on the calling thread, until stop()
-    void stop();                             // any thread
-    void run_until_idle();                   // simulated time: until no work and no timer is left
-    void run_for(Clock::duration duration);  // simulated time
+    void run();                              // runs on the calling thread until stop() is called
+    void stop();                             // thread-safe
+    void run_until_idle();                   // only for simulated time: until there are no work and no timers
+    void run_for(Clock::duration duration);  // only for simulated time
 
     Time now() const;
 
-    void post(std::move_only_function<void()> work);  // any thread; runs soon, in order
-    // Starts a task for which nobody waits; its error is logged. Any thread. On the runtime thread the task
-    // begins within this call.
+    void post(std::move_only_function<void()> work);  // thread-safe; runs the functions soon, in their order
+    // Starts a task without waiting for it. If it fails, the error is logged. Thread-safe. On the runtime
+    // thread, the task begins before this call returns.
     void spawn(Task<> task);
-    // Starts a lambda as a task and keeps its captures as long as the task runs. (With `spawn(lambda())` they
-    // would be gone at the first wait.)
+    // Starts a lambda as a task and stores its captures until the task ends. With `spawn(lambda())`, they
+    // would be destroyed when the task first waits.
     template <std::invocable Function>
     void spawn(Function function) {
         spawn([](Function kept) -> Task<> { co_return co_await kept(); }(std::move(function)));
@@ -55,18 +55,19 @@ class Runtime {
     boost::asio::awaitable<void> sleep_until(Time time);
     boost::asio::awaitable<void> sleep_for(Clock::duration duration) { return sleep_until(now() + duration); }
 
-    // Runs a function that may block, on a thread of the pool, and gives its result to the task that waits
-    // for it. The function may return a value or a `Result`; it must not touch application state.
+    // Runs a function that may block on the thread pool, and returns its result to the waiting task. The
+    // function can return a value or a `Result`. It must not use the application's state.
     template <class Function>
     auto on_pool(Function function) {
         return elsewhere(Elsewhere::pool, std::move(function));
     }
-    // Like `on_pool`, but on a thread of its own, for work that takes long: the transfer of a large file.
+    // Like `on_pool`, but in a separate thread. For work that takes long, like the transfer of a large file.
     template <class Function>
     auto on_thread(Function function) {
         return elsewhere(Elsewhere::own_thread, std::move(function));
     }
-    // Also tells the function when the scope ends: on_thread(tab->scope, [](std::stop_token stop) { ... })
+    // Like the function above, but the stop token also tells the function when the scope ends:
+    // on_thread(tab->scope, [](std::stop_token stop) { ... })
     template <class Function>
     auto on_thread(const Scope& owner, Function function) {
         return on_thread([stop = owner.token(), function = std::move(function)]() mutable {
@@ -74,7 +75,7 @@ class Runtime {
         });
     }
 
-    Scope scope;  // ends with the program
+    Scope scope;  // ends when the program ends
 
     boost::asio::io_context& io();  // for the sockets in runtime/
 
@@ -89,19 +90,19 @@ class Runtime {
     std::unique_ptr<State> state;
 };
 
-// One task waits here until notify() is called or the time is up. A notify() while nobody waits is kept for
-// the next wait. Runtime thread only.
+// A task waits here until another one calls notify(), or until a timeout. If no task is waiting then, the
+// next wait() returns at once. Only one task can wait. Runtime thread only.
 class Signal {
   public:
     explicit Signal(Runtime& runtime) : runtime(runtime) {}
     Signal(const Signal&) = delete;
 
-    boost::asio::awaitable<bool> wait(Time until = Time::max());  // false when the time was up first
+    boost::asio::awaitable<bool> wait(Time until = Time::max());  // returns false after a timeout
     void notify();
 
   private:
     Runtime& runtime;
-    std::uint64_t waiting = 0;  // the suspended task, 0 = none
+    std::uint64_t waiting = 0;  // the waiting task; 0 = none
     bool notified = false;
 };
 

@@ -8,15 +8,17 @@
 
 namespace kq {
 
-// A runtime with a thread of its own, for work that must never delay the voice: large messages, pictures.
-// State belongs to one of the two threads; they talk with `post`. Unfinished tasks end with the object.
+// A runtime in its own thread, for work that must never delay the voice, like large messages and pictures.
+// Each object belongs to one of the two threads, and they communicate with `post`. The destructor also
+// destroys unfinished tasks.
 class RuntimeThread {
   public:
-    explicit RuntimeThread(const char* name) : thread([this] { runtime.run(); }) {  // at most 15 bytes
+    // a name of at most 15 bytes
+    explicit RuntimeThread(const char* name) : thread([this] { runtime.run(); }) {
         runtime.post([name] { pthread_setname_np(pthread_self(), name); });
     }
     ~RuntimeThread() { stop(); }
-    // Stops the thread: nothing runs any more. Unfinished tasks are destroyed with the object.
+    // Stops the thread, so that nothing runs any more. The destructor destroys unfinished tasks.
     void stop() {
         runtime.stop();
         if (thread.joinable()) thread.join();

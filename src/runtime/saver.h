@@ -6,21 +6,22 @@
 
 namespace kq {
 
-// Saves what changes often: one write at a time, and always of the newest version. Runtime thread only.
+// Stores a value that changes often. There is only one write at a time, and it always stores the newest
+// version. Runtime thread only.
 template <class T>
 class Saver {
   public:
-    // `write` runs on the pool.
+    // `write` runs on the thread pool.
     Saver(Runtime& runtime, std::function<Result<>(const T&)> write)
         : runtime(runtime), write(std::move(write)) {}
 
-    // Done when this version is stored, or a newer one.
+    // Waits until this version or a newer one is stored.
     Task<> save(T version) {
         take(std::move(version));
         return save();
     }
 
-    // The two steps of `save(version)`: note the new version, then store the newest one.
+    // `save(version)` in two steps: first remember the new version, then store the newest one.
     void take(T version) {
         newest = std::move(version);
         ++number;

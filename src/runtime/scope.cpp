@@ -41,7 +41,7 @@ void Scope::end_with(Scope other) {
 }
 
 void Scope::end() {
-    auto kept = state;  // the work below may destroy this scope
+    auto kept = state;  // keeps the state alive, because the functions below may destroy this scope
     kept->stop.request_stop();
     while (!kept->endings.empty()) {
         auto newest = kept->endings.extract(std::prev(kept->endings.end()));

@@ -7,10 +7,10 @@
 
 namespace kq {
 
-// The lifetime of something: a tab, a login, a window, the program. Code that begins work for it also says
-// here how to stop that work, and then need not check whether it is still wanted. Only the work ends with the
-// scope: state stays as long as something refers to it. Copies are the same scope. Runtime thread only,
-// except for the token.
+// The lifetime of an object, like a tab, a login, a window or the program. Code that starts work for the
+// object also registers here how to stop that work. So it does not have to check all the time whether the
+// work is still wanted. Only the work ends with the scope. Data stay as long as there are references to them.
+// Copies of this object are the same scope. Runtime thread only, except for the token.
 class Scope {
     struct State;
 
@@ -19,7 +19,7 @@ class Scope {
 
     class Ending {
       public:
-        void withdraw();  // harmless after the work has run
+        void withdraw();  // does nothing if the function has already run
 
       private:
         friend Scope;
@@ -30,9 +30,11 @@ class Scope {
     Scope();
     static Scope ended();
 
-    // Runs `work` once when the scope ends, the newest work first; at once if the scope has already ended.
+    // Runs `work` once when the scope ends. The newest function runs first. If the scope has already ended,
+    // it runs at once.
     Ending at_end(Work work);
-    // Ends this scope when the other one ends. For work that belongs to several things: a tab and a window.
+    // Ends this scope when the other one ends. For work that belongs to several objects, like a tab and a
+    // window.
     void end_with(Scope other);
     void end();
 

@@ -9,9 +9,8 @@
 
 namespace kq {
 
-// Single flight: tasks that ask the same question while its answer is on its way share that answer. The first
-// task does the work, the others get its result. The text `question` tells whether two questions are the
-// same. Runtime thread only.
+// Single flight: if several tasks ask the same question at the same time, only the first one does the work,
+// and the others get its result. `question` is a text that identifies the question. Runtime thread only.
 template <class T = void>
 class SharedAnswers {
   public:
@@ -26,13 +25,14 @@ class SharedAnswers {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // If the owner has been reset meanwhile and has asked again, the newer entry stays.
+        // The owner may have been reset meanwhile and asked the same question again. Then keep the newer
+        // entry.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);
         co_return answer;
     }
-    // For an owner that has only one question.
+    // For an owner with only one question.
     Task<T> get(Runtime& runtime, Work work) { return get(runtime, "", std::move(work)); }
 
     bool is_on_its_way(const std::string& question = "") const { return waiting.contains(question); }

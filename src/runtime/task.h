@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// A piece of work that may wait: a coroutine that ends in a `Result`. It is started with `Runtime::spawn` or
-// awaited by another task. Arguments that it uses after its first wait are taken by value, or belong to the
-// caller that awaits it.
+// A coroutine that returns a `Result`. Start it with `Runtime::spawn`, or await it in another task. If it
+// uses an argument after its first wait, it must take the argument by value, or the awaiting caller must keep
+// the argument alive.
 template <class T = void>
 using Task = boost::asio::awaitable<Result<T>>;
 

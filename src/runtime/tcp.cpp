@@ -23,7 +23,7 @@ struct TcpStream::State : std::enable_shared_from_this<State> {
     explicit State(tcp::socket socket) : socket(std::move(socket)) {}
     tcp::socket socket;
 
-    // A timeout: closes the socket unless the wait that this object guards ends in time.
+    // A timeout: if this object is not destroyed in time, it closes the socket.
     class Deadline {
       public:
         Deadline(State& state, Time time) : timer(state.socket.get_executor(), time) {
@@ -109,7 +109,7 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
                 return kept->wait();
             }
             // If the process has too many open files, the connection stays in the queue, and the next
-            // `accept` would fail at once. So the next `accept` comes a little later.
+            // `accept` would fail at once. So wait a moment before the next `accept`.
             kept->pause.expires_after(milliseconds(100));
             kept->pause.async_wait([kept](const ErrorCode&) { kept->wait(); });
         });

@@ -10,26 +10,26 @@
 
 namespace kq {
 
-// The error of a wait that took too long. All others carry the system's words.
+// The error after a timeout. All other errors have the system's text.
 inline const Error tcp_timeout = make_error("failure.timeout");
 
 namespace failure {
-constexpr std::string_view address_in_use = "address-in-use";    // another program listens there
-constexpr std::string_view no_such_address = "no-such-address";  // no address of this computer
+constexpr std::string_view address_in_use = "address-in-use";    // another program listens at this address
+constexpr std::string_view no_such_address = "no-such-address";  // this computer does not have this address
 }  // namespace failure
 
-// A TCP connection, closed with the object. One task may read while another writes. Runtime thread only. An
-// address is an IP address with a port: "192.0.2.1:30303" or "[2001:db8::1]:30303".
+// A TCP connection. The destructor closes it. One task can read while another one writes. Runtime thread
+// only. Addresses contain an IP address and a port, like "192.0.2.1:30303" or "[2001:db8::1]:30303".
 class TcpStream {
   public:
     static Task<TcpStream> connect(Runtime& runtime, std::string address, Time until);
 
-    // Reads what has arrived, at most that many bytes; "" when the other side has finished.
+    // Returns the bytes that have arrived, but at most `at_most`; "" = the other side has finished.
     Task<std::string> read(std::size_t at_most, Time until);
-    Task<> write(std::string_view bytes, Time until);  // writes all; `bytes` must stay until then
-    void finish_writing();                             // the other side sees the end; reading goes on
-    void close();                                      // reads and writes that still wait fail
-    int release() &&;                                  // gives the socket away, for a `BlockingTcp`
+    Task<> write(std::string_view bytes, Time until);  // writes all bytes, which must stay valid meanwhile
+    void finish_writing();  // tells the other side that this was all; reading is still possible
+    void close();           // waiting reads and writes fail
+    int release() &&;       // returns the socket for use in a `BlockingTcp`
 
     TcpStream(TcpStream&&) noexcept = default;
     TcpStream& operator=(TcpStream&&) noexcept = default;
@@ -41,7 +41,7 @@ class TcpStream {
     std::shared_ptr<State> state;
 };
 
-// Takes connections at an address until it is destroyed; port 0 takes a free one.
+// Accepts connections at an address until it is destroyed. Port 0 means any free port.
 class TcpListener {
   public:
     static Result<TcpListener> listen(Runtime& runtime, const std::string& address,

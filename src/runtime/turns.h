@@ -8,13 +8,13 @@ namespace kq {
 
 enum class Haste { none, first };
 
-// A semaphore: only `at_once` tasks work at the same time. The others wait, first come, first served; those
-// with `Haste::first` go before all who wait. Runtime thread only.
+// A semaphore: at most `at_once` tasks work at the same time. The others wait in the order in which they
+// came. Tasks with `Haste::first` go to the front of the queue. Runtime thread only.
 class Turns {
   public:
     explicit Turns(int at_once) : state(std::make_shared<State>(at_once)) {}
 
-    // Waits for a turn, which lasts until the returned pointer is released.
+    // Waits for a turn. The turn ends when the returned pointer is deleted.
     boost::asio::awaitable<std::shared_ptr<void>> take(Runtime& runtime, Haste haste = Haste::none) {
         auto kept = state;
         if (kept->free > 0) {

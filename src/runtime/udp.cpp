@@ -14,10 +14,10 @@ namespace {
 using boost::asio::ip::udp;
 using ErrorCode = boost::system::error_code;
 
-// One socket reads that many datagrams before other work has its turn.
+// A socket reads at most this many datagrams before other work can run.
 constexpr int datagrams_at_once = 64;
 
-// An address as bytes: first the IP address, then the port.
+// An address as bytes: the IP address and then the port.
 struct PackedEndpoint {
     explicit PackedEndpoint(const udp::endpoint& endpoint) {
         auto add = [&](const auto& part) {
@@ -93,7 +93,7 @@ Result<UdpSocket> UdpSocket::open(Runtime& runtime, const std::string& address, 
     state->socket.open(endpoint.protocol(), error);
     if (!error) state->socket.non_blocking(true, error);
     if (!error) {
-        ErrorCode ignored;  // the system's usual buffer size is fine, too
+        ErrorCode ignored;  // ignore errors, since the system's default buffer size is good enough, too
         state->socket.set_option(boost::asio::socket_base::receive_buffer_size(4 << 20), ignored);
         state->socket.set_option(boost::asio::socket_base::send_buffer_size(4 << 20), ignored);
         connected ? state->socket.connect(endpoint, error) : state->socket.bind(endpoint, error);

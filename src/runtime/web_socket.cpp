@@ -25,7 +25,7 @@ constexpr auto no_exceptions = asio::as_tuple(asio::use_awaitable);
 struct WebSocket::State : std::enable_shared_from_this<State> {
     explicit State(tcp::socket socket) : stream(std::move(socket)) {}
     beast::websocket::stream<tcp::socket, false> stream;
-    std::deque<Message> leaving;  // the first one is being written
+    std::deque<Message> leaving;  // messages to send; the first one is being sent now
     std::function<void()> taken;
     bool closed = false;
 
@@ -68,8 +68,8 @@ Task<WebSocket> WebSocket::accept(Runtime& runtime, TcpStream tcp_stream, LocalR
     stream.read_message_max(largest_message);
     stream.auto_fragment(false);
 
-    // The library parses the request's head itself, but refuses one as long as a browser with cookies may
-    // send. So it gets a short head with what it needs.
+    // The library wants to parse the request's head itself. But it refuses long heads, and a browser with
+    // many cookies may send one. So it gets a short head with only the necessary lines.
     std::string head = "GET / HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n";
     for (std::string name : {"sec-websocket-key", "sec-websocket-version"})
         head.append(name).append(": ").append(request.header(name)).append("\r\n");

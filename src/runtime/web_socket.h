@@ -10,33 +10,34 @@
 
 namespace kq {
 
-// A WebSocket to a page. Messages arrive whole and in order. Closed with the object. Only for the thread of
-// its runtime.
+// A WebSocket to a page. Messages arrive complete and in order. The destructor closes it. Use it only on the
+// thread of its runtime.
 class WebSocket {
   public:
     struct Message {
         std::string bytes;
-        bool is_text = false;  // text: the bytes are UTF-8
+        bool is_text = false;  // true = the message is UTF-8 text
         bool operator==(const Message&) const = default;
     };
 
     static constexpr std::size_t usual_largest_message = 16 << 20;
 
-    // Answers a request that asks for a WebSocket. `rest` has the bytes that came behind the request.
+    // Accepts a request for a WebSocket. `rest` contains the bytes that have arrived after the request.
     static Task<WebSocket> accept(Runtime& runtime, TcpStream stream, LocalRequest request, std::string rest,
                                   std::size_t largest_message = usual_largest_message);
 
-    // The next message; none once either side has closed. Only one task at a time may read.
+    // Returns the next message, or nullopt if either side has closed the connection. Only one task at a time
+    // can read.
     boost::asio::awaitable<std::optional<Message>> read();
 
-    // Never waits. Code that sends much first checks `under_way`: how many messages the system has not taken
-    // yet. The system takes a few MB before the page reads them, so the page itself has to confirm what it is
-    // done with.
+    // Sends a message without waiting. If you send much data, first check `under_way`, the number of messages
+    // that the system has not accepted yet. The system accepts some MB before the page reads them. So the
+    // page itself must confirm what it has processed.
     void send(Message message);
     std::size_t under_way() const;
-    void on_taken(std::function<void()> work);  // after each message that the system has taken
+    void on_taken(std::function<void()> work);  // called after each message that the system has accepted
 
-    void close();  // messages under way are lost
+    void close();  // messages that are not sent yet are lost
 
     WebSocket(WebSocket&&) noexcept = default;
     WebSocket& operator=(WebSocket&& other) noexcept {

@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// Keeps what several owners wish for, such as the user, a page or a plugin, each wish as long as its owner's
-// scope lasts. Runtime thread only.
+// Stores a wish for each owner, like the user, a page or a plugin. The wish is deleted when its owner's scope
+// ends. Runtime thread only.
 template <class T>
 class Wishes {
   public:
@@ -19,14 +19,14 @@ class Wishes {
         Scope::Ending ending;
     };
 
-    // `ended` is called when an owner's scope has ended and its wish is gone.
+    // `ended` is called after a wish was deleted because its owner's scope has ended.
     explicit Wishes(std::function<void()> ended = [] {}) : ended(std::move(ended)) {}
     ~Wishes() {
         for (Wish& wish : wishes) wish.ending.withdraw();
     }
     Wishes(const Wishes&) = delete;
 
-    // Replaces the earlier wish of the same owner. The newest wish is the last one in `all`.
+    // Replaces the owner's earlier wish. The newest wish is the last one in `all`.
     void set(const Scope& owner, T value) {
         drop(owner);
         if (owner.has_ended()) return;
