@@ -51,7 +51,7 @@ const playNotes = (frequencies, file) => {
 
 // Removes the silence around the words, gives all texts the same loudness, and fades both ends to avoid clicks.
 async function master(raw, size, file) {
-  // makes loud vowels softer
+  // a compressor, which makes loud vowels softer
   const evenly = ['compand', '0.005,0.08', '6:-60,-60,-30,-22,-10,-14,0,-10', '0', '-20', '0.005'];
   const end = (fade) => ['silence', '1', '0.01', '0.5%', 'fade', 'q', fade, 'reverse'];
   const effects = ['speed', 1 / size, 'rate', '-h', rate, 'highpass', 90, ...evenly, ...end(0.008), ...end(0.03)];

@@ -47,8 +47,8 @@ Result<fs::path> keep_aside(const fs::path& file) {
     }
 }
 
-// The ending of a file while it is being written. It has the process number, so that
-// `remove_unfinished_files` finds what a dead process left behind.
+// Returns the ending for a file while it is being written. It contains the process id, so that
+// `remove_unfinished_files` can find files of processes that have crashed.
 std::string unfinished_ending() {
     static std::atomic<unsigned> counter{0};
     return ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);

@@ -33,7 +33,7 @@ struct Error {
     std::string_view kind = {};
     std::string detail = {};              // additional text from the server: its "extra_msg"
     std::int64_t missing_permission = 0;  // the server's id of the permission that the user lacks
-    std::string key = {};                 // a key of locales/, see `Words`
+    std::string key = {};                 // a key in locales/, see `Words`
     WordValues values = {};
 
     operator Words() const;

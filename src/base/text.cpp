@@ -101,7 +101,7 @@ std::string strip_bbcode(std::string_view text) {
         plain.append(text.substr(at, open - at));
         auto tag = text.substr(open + 1, close - open - 1);
         tag.remove_prefix(std::min(tag.find_first_not_of('/'), tag.size()));
-        tag = tag.substr(0, 16);  // longer than any tag name
+        tag = tag.substr(0, 16);  // 16 characters, which is longer than any tag name
         auto name = ascii_lower(tag.substr(0, tag.find_first_of("= ")));
         bool is_known = std::ranges::find(tags, name) != tags.end();
         if (!is_known) plain += '[';

@@ -437,7 +437,7 @@ Task<> Connection::log_in() {
     co_return Result<>();
 }
 
-// Requests the lists with which the session starts.
+// Loads the server's lists after the login: groups, channels and people.
 Task<> Connection::read_server() {
     auto variables = wire->begin_request("servergetvariables");
     auto server_groups = wire->begin_request("servergrouplist");

@@ -80,7 +80,7 @@ struct WindowEvent {
         destroyed,        // exactly once for each window; text = "by user" if the user has closed it
         page_begun,       // a new page has replaced the old one, also after a reload
         page_loaded,      // the page shows something; also after a reload
-        page_died,   // the page crashed, hangs or is empty; text = "by others" if others held up the program
+        page_died,   // the page crashed, hangs or is empty; text = "by others" if other pages are the reason
         page_stuck,  // the page reacts, but the browser does not paint it, and the user waits
         page_held_up,   // a page from outside keeps the whole program busy, so our pages have to wait
         title_changed,  // text = the page's title; "" = no title
@@ -133,7 +133,7 @@ struct MenuItem {
     std::string label;
     bool separator = false;
     bool enabled = true;
-    std::optional<bool> checked;  // with a check mark
+    std::optional<bool> checked;  // set if the entry has a check mark; true = ticked
     std::string icon_png;         // bytes of a PNG image
     std::vector<MenuItem> submenu;
     bool operator==(const MenuItem&) const = default;

@@ -285,7 +285,7 @@ class DesktopCapture : public Capture {
         pw_stream_update_params(self.stream, params, 2);
     }
 
-    // When the source changes its size, PipeWire takes the old buffers back.
+    // When the source changes its size, PipeWire removes the old buffers.
     static void buffer_taken_back(void* self, pw_buffer* buffer) {
         auto& newest = static_cast<DesktopCapture*>(self)->newest;
         if (newest == buffer) newest = nullptr;

@@ -484,7 +484,7 @@ class DesktopKeyboard : public Keyboard {
     int requests = 0;
     std::vector<Shortcut> offered;  // the shortcuts of the last request
     std::set<std::string> lost_services;
-    // When each service was last restarted.
+    // When each backend of the portal was last restarted.
     std::map<std::string, std::chrono::steady_clock::time_point> started_again;
     bool begins_anew = false;  // open a new D-Bus connection in the next round
     bool is_unknown = false;   // the portal has refused the program, since it is not registered

@@ -110,7 +110,8 @@ class ProgramRecordings : public ProgramSound {
                 if (data)
                     kept.insert(kept.end(), first, first + size / sizeof(float));
                 else
-                    kept.resize(kept.size() + size / sizeof(float));  // a gap in the recording is silence
+                    // fills a gap in the recording with silence
+                    kept.resize(kept.size() + size / sizeof(float));
                 pa_stream_drop(stream);
             }
             if (kept.size() > most_kept) drop(kept.size() - reserve);

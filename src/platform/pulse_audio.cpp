@@ -30,8 +30,9 @@ constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t calm = 600 * PA_USEC_PER_SEC;
 constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
-constexpr pa_usec_t pause_portion = 3 * speech_portion;      // used while nobody speaks
+// while the user speaks, packets have this length
+constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t pause_portion = 3 * speech_portion;  // the length while the user is silent
 
 // These sizes are used in silence. Without the extra 43 ms, the server would serve the device as often as
 // possible. With them, its periods have 1024 samples.
@@ -63,7 +64,7 @@ struct Device {
 
 struct DeviceList {
     std::vector<Device> inputs, outputs;
-    std::string default_input, default_output;  // ids
+    std::string default_input, default_output;  // device ids
     // The default input may be a device that records a loudspeaker. This is its index.
     std::uint32_t default_speaker = PA_INVALID_INDEX;
 };

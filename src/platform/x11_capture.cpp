@@ -127,7 +127,7 @@ class WindowPicture {
         return is_current = true;
     }
 
-    // The parts of the window that lie under other windows, or beyond the edge of the screen.
+    // Returns the parts of the window that are covered by other windows or outside the screen.
     xcb_xfixes_region_t hidden_parts() {
         auto place = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         auto tree =
@@ -451,7 +451,7 @@ class WindowList {
         auto managed = property(screen.root(), "_NET_CLIENT_LIST_STACKING", longest_list);
         auto list = items<xcb_window_t>(managed.get());
         std::vector<xcb_window_t> windows(list.begin(), list.end());
-        if (windows.empty()) {  // there is no window manager
+        if (windows.empty()) {  // without a window manager, the list is empty
             auto tree =
                 owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, screen.root()), nullptr));
             if (tree)

@@ -68,7 +68,7 @@ class Conversation {
     bool closed = false;
     WireTime good_bye_by = WireTime::max();  // set by close()
 
-    // Sending commands
+    // Members for sending commands.
     std::deque<Piece> pieces;  // not confirmed yet; the last piece may still grow until it is sent
     std::uint64_t first_piece = 0;
     std::size_t queued_bytes = 0;
@@ -80,13 +80,13 @@ class Conversation {
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
     int group = 0;
 
-    // Receiving commands
+    // Members for receiving commands.
     std::uint64_t next_piece = 0;
     std::map<std::uint64_t, std::string> early_pieces;
     std::string stream;  // the beginning of an incomplete command
     bool acknowledgement_due = false;
 
-    // Life signs
+    // Members that detect a lost connection.
     WireTime last_received, next_ping;
     WireTime doubted_at, prove_life_by = WireTime::max();  // set by doubt()
     Duration ping, ping_deviation;

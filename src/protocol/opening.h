@@ -48,7 +48,7 @@ class Handshake {
     // be.
     std::optional<std::string> open(std::string_view sealed);
 
-    // Call these after the last step.
+    // Call these functions after the last step of the handshake.
     SessionKeys client_keys() const;                        // the server swaps the two keys
     const std::string& transcript() const { return hash; }  // 32 bytes, unique for this connection
 

@@ -27,7 +27,7 @@ void finish_publication(Tab& tab);
 // groups, who is talking, and the user's own ids.
 void reset_session(Tab& tab);
 
-// The channel tree as "connection:get-tree" answers it.
+// Returns the channel tree for the request "connection:get-tree".
 Json tree_json(Tab& tab);
 
 // Sends a new "onlineSince" to the pages. Called once a second while the tab is connected.

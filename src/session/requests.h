@@ -19,7 +19,7 @@ using Rows = std::vector<PropertyMap>;
 // The server's answer to a request: its rows or an error.
 using CommandReply = Result<Rows>;
 
-// A command for the server.
+// A command to send to the server.
 struct Request {
     std::string command;
     Parameters params;

@@ -105,7 +105,7 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
             std::tie(chosen.output, chosen.default_output) != std::tie(before.output, before.default_output);
     }
     microphone_wanted &= !waits;
-    // Try again to open what could not be opened before.
+    // Every two seconds, try again to open devices that could not be opened.
     if (is_time) {
         other_input |= microphone_wanted && !input && !chosen.input.empty();
         other_output |= !output && !chosen.output.empty();

@@ -116,7 +116,7 @@ class DeviceStreams {
     bool look_again = false;
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
-    // Names of microphones as the user knows them: one device may have several.
+    // Microphones by the names that users see. One device may have several microphones.
     std::set<std::string> seen;  // microphones that were plugged in when one was last in use, and still are
     std::string hearing, spoken_into;  // the current microphone, and the last one that was open for some time
     std::string missing;  // the user has unplugged this one, and may not know that another one replaces it

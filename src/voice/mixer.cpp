@@ -22,7 +22,7 @@ constexpr std::size_t most_talkers = 128;
 constexpr std::size_t fade = 120;              // 2.5 ms, to fade a word out without a click
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both channels
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
-constexpr int chunks_until_forgotten = 500;  // 5 s
+constexpr int chunks_until_forgotten = 500;  // 5 s of silence
 // How long a sound waits if the loudspeaker is still starting. If the sound were played later, it would only
 // confuse the user.
 constexpr seconds longest_without_loudspeaker{5};

@@ -113,7 +113,7 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
     is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
     if (is_repeated) return;
     if (!heard.make_room(chunk.size(), due)) return;
-    // This allocates nothing: `start` has reserved the room.
+    // This allocates no memory, because `start` has already reserved it.
     std::ranges::transform(chunk, std::back_inserter(heard.samples), to_16_bit);
     heard.close_gap(due);
 }

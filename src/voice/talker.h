@@ -60,19 +60,19 @@ class Talker {
         std::size_t surplus(float in_store) const;
     };
 
-    // For packets that arrive.
+    // Functions for packets that arrive.
     bool counts_anew(const VoicePacket& packet, Time now) const;
     bool put_in_order(const VoicePacket& packet);
     void expect(const VoicePacket& packet, Time now);
     void settle(bool all = false);
 
-    // For the sound that is played.
+    // Functions that decode packets to sound.
     void take(const VoicePacket& packet);
     void take_first();
     bool prepare_decoder(Codec codec);
     bool decode(std::string_view payload, bool lost);
 
-    // For the time at which sound is played.
+    // Functions that decide when to play the sound.
     bool is_due() const;
     bool has_waited();
     bool has_chunk();

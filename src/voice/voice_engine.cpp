@@ -177,7 +177,7 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
 
 // --- the microphone ---
 
-// Runs on the sound system's thread. See CaptureQueue::push.
+// Runs on the sound system's thread. Returns the value `of_interest` for `CaptureQueue::push`.
 float VoiceEngine::loudness_of_interest() {
     if (talking || microphone_test || recorder.is_running() || transmit_sound.is_playing()) return 0;
     std::lock_guard guard(choices_lock);

@@ -48,14 +48,14 @@ class VoiceEngine {
     ~VoiceEngine();
     VoiceEngine(const VoiceEngine&) = delete;
 
-    // Connections.
+    // Functions for connections.
     void apply_routing(const VoiceRouting& routing);
     void receive(std::string connection_id, VoicePacket packet, ClientAudio client_audio = {});
     void remove_connection(const std::string& connection_id) { playback.remove_connection(connection_id); }
     std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
     bool is_transmitting() const { return talking; }
 
-    // Who hears the user, and when.
+    // Functions that decide who hears the user, and when.
     void set_ptt_held(bool held);
     bool is_ptt_held() const { return ptt_held; }
     // From now on, only these people and channels hear the user.
@@ -82,7 +82,7 @@ class VoiceEngine {
 
     Recorder recorder{[this] { wake_devices(); }};
 
-    // Devices and settings.
+    // Functions for devices and settings.
     VoiceSettings settings() const { return *current_settings(); }
     void change_settings(const std::function<void(VoiceSettings&)>& change);
     AudioDevices devices() { return audio.devices(); }  // may take a second

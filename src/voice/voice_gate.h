@@ -27,7 +27,7 @@ class VoiceGate {
     bool loud_enough(float level, float threshold);
     bool is_speech(float voice);
 
-    // Samples since the level last reached the threshold.
+    // How many samples have passed since the level last reached the threshold.
     std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
     float doubt = 0;  // seconds without a voice while the gate is open

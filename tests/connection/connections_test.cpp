@@ -129,7 +129,7 @@ TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
         const char* name;
         std::function<void()> prepare;
         const char* error;
-        int lines = 1;  // lines of the level "error" in the log
+        int lines = 1;  // how many lines with the level "error" the log must contain
     };
     const Case cases[] = {
         {"unknown address", [] {}, "Adresse nicht auflösbar: nowhere"},
@@ -215,7 +215,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
 TEST_F(ConnectionsTest, TheUserIsToldWhetherThePrivilegeKeyOfTheLoginWorked) {
     server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
     connect({.privilege_key = " good "}, "a");
-    connect({.privilege_key = "good"}, "b");  // a privilege key works only once
+    connect({.privilege_key = "good"}, "b");  // fails, because a privilege key works only once
     auto told = events_named("connection:on-privilege-key-used");
     ASSERT_EQ(told.size(), 2u);
     EXPECT_EQ(told[0]["failure"], nullptr);
@@ -445,7 +445,7 @@ TEST_F(ConnectionsTest, ReconnectsAtOnceWhenTheNetworkHasChanged) {
     auto tab = connect();
     line = "wireless";
     runtime.run_for(10s);
-    EXPECT_EQ(tab->of<Logins>().count, 1);  // the connection still works
+    EXPECT_EQ(tab->of<Logins>().count, 1);  // no new login, because the connection still works
     server->restart();
     line = "none";
     runtime.run_for(3500ms);

@@ -320,7 +320,7 @@ test('the windows for administrators', async (t) => {
     assert.deepEqual([ban.uid, ban.reason], [bob.uniqueId, 'Too loud']);
     await until('his end', async () => (await bob.ask('connection:get-state')) !== 'connected');
 
-    // The ban ends while an administrator is about to lift it.
+    // The ban expires while an administrator is about to lift it.
     const bans = await open('ban-list');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');

@@ -167,7 +167,8 @@ test('the main window in a crowd', async (t) => {
     );
     assert.ok(work < 16);
     await page.$eval('.chat-input-row textarea', (field) => field.select());
-    await page.keyboard.press('Backspace'); // as long as the field contains text, it keeps the focus
+    // empties the field, because it keeps the focus as long as it contains text
+    await page.keyboard.press('Backspace');
   });
 
   await t.test('scrolling draws only the rows in sight', async (step) => {

@@ -34,7 +34,8 @@ function ownSoundServer(t) {
   return { start, stop, freeze };
 }
 
-// Returns the modules of the headset, in the order in which they can be unloaded.
+// Plugs in a simulated headset. Returns the ids of its sound-server modules, in the order in which they can be
+// unloaded.
 function plugInHeadset() {
   const speaker = plugIn('module-null-sink', 'sink_name=headset');
   const wire = plugIn('module-null-sink', 'sink_name=micwire');
@@ -100,7 +101,8 @@ test('after the headset is pulled out, the user reads which microphone is used',
   const program = await startProgram(t, english);
   const main = await program.page('main');
   assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
-  await main.waitForSelector('.chat-area'); // the welcome page also shows which microphone is used
+  // waits for the chat, because the welcome page also shows which microphone is used
+  await main.waitForSelector('.chat-area');
   hum(t);
   await until("the user's voice", async () => (await ipc(main, 'voice:get-state')).talking);
   pullOut(headset);
@@ -228,7 +230,8 @@ test('sound comes back by itself', async (t) => {
     assert.ok(loudness > humLoudness / 2, `what the user said last stands at its end: ${loudness}`);
   });
 
-  // When only the microphone is unplugged, the sound server offers the monitor of the loudspeaker in its place.
+  // If only the microphone is unplugged, the sound server offers the loudspeaker's own output as a microphone
+  // instead.
   await t.test('but never what the loudspeaker plays, when only the microphone was pulled out', async (part) => {
     await state('silence', ({ talking }) => !talking);
     hum(part, 30, 'headset');

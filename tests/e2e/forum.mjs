@@ -1,4 +1,4 @@
-// A fake of the maker's forum: logs users in, signs their identity and stores their badges.
+// Fakes the maker's forum. It logs users in, signs their identity and stores their badges.
 import { generateKeyPairSync, sign } from 'node:crypto';
 
 // There is a single account: name "ann", password "pass-word", key "the-key".

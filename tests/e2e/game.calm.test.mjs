@@ -1,6 +1,6 @@
-// A game plugin reports the positions of its players 20 times a second. Measures the cost, and how soon a change is
-// heard.
-//   scripts/e2e tests/e2e/game.calm.test.mjs
+// A game plugin reports the positions of its players 20 times a second. This test measures how much processor time
+// that costs, and how soon the user hears a new position.
+// scripts/e2e tests/e2e/game.calm.test.mjs
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,4 @@
-// Starts a program with a hostile plugin that tries whatever a test asks for.
+// Starts a program with a hostile plugin, which tries the forbidden actions that a test chooses.
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -26,7 +26,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   // The hidden page of a plugin must not use processor time, either.
   assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true);
 
-  // Without a graphics card OpenGL stays off, to save memory, and so do animations, to save processor time.
+  // On a computer without a graphics card, the program uses no OpenGL, which saves memory, and no animations, which
+  // saves processor time.
   if (!existsSync('/dev/dri')) {
     assert.doesNotMatch(readFileSync(`/proc/${program.child.pid}/maps`, 'utf8'), /libLLVM/);
     assert.equal(await main.evaluate(() => window.kq.hasGraphicsCard), false);

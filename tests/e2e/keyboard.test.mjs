@@ -79,8 +79,8 @@ test('an evening without a mouse', async (t) => {
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
     await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');
-    // Types an emoji like an emoji picker, which assigns it to an unused key for a moment. The desktop may notice
-    // that too late, so the test tries again.
+    // Types an emoji as an emoji picker does: it assigns the emoji to an unused key for a moment. The desktop may
+    // notice the new key too late, so the test tries again.
     await until('the emoji', async () => {
       press('ctrl+a', 'BackSpace');
       type('a👍b');
@@ -238,7 +238,7 @@ test('an evening without a mouse', async (t) => {
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
-    await shows(page, '.dialog', 'Unread private messages: 1'); // the message came from Echo
+    await shows(page, '.dialog', 'Unread private messages: 1'); // the unread message is from Echo
     await until('the way out', async () => {
       await pressed(page, 'Tab');
       return page.evaluate(() => document.activeElement.innerText === 'Disconnect');

@@ -8,8 +8,8 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// Answers the desktop's question with the keyboard. The question is in front of the window, but gets the focus only a
-// moment later.
+// Answers the desktop's question with keys. The question appears in front of the window, but gets the focus a moment
+// later.
 async function answer(program, ...keys) {
   const { id } = await until('the question', () => program.windows()[1]);
   execFileSync('xdotool', ['windowactivate', '--sync', id, 'key', '--delay', '100', ...keys]);

@@ -1,6 +1,6 @@
-// Measures a screen share of 1920 x 1080 pixels between two programs: first a text that scrolls, without a viewer and
-// then with one, then a game, then the text again.
-// Prints lines of a name and a number, see benchmarks/program.
+// Measures a screen share of 1920 x 1080 pixels between two programs. The screen first shows a scrolling text,
+// without a viewer and then with one. After that it shows a game, and then the text again. Prints lines with a name
+// and a number, see benchmarks/program.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// What the maker's services provide: news in the status bar, and a list of public servers.
+// The maker's services send news for the status bar and a list of public servers.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

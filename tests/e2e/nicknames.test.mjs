@@ -9,7 +9,7 @@ import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
-// A fake of the service that stores the names. Without a key, clients can only read them.
+// Fakes the service that stores the short names. Clients need a key to change a name, but not to read it.
 async function startService(t) {
   const names = new Map();
   const service = createServer(async (request, answer) => {

@@ -35,7 +35,8 @@ export function testOutside(title, file, run) {
     const made = mkdtempSync(join(tmpdir(), 'kq-outside-'));
     writeFileSync(join(made, 'hosts'), `127.0.0.1 localhost\n${number} ${name}\n`);
     certify(made, name);
-    // With this variable, the inner test would not print its results as text, and the outer test could not show them.
+    // Removes this variable for the inner test. With it, the inner test would not print its results as text, and the
+    // outer test could not show them.
     const { NODE_TEST_CONTEXT, ...env } = process.env;
     const network = ['--map-root-user', '--net', '--mount', 'bash', '-ec', furnish, made];
     const { status, stdout, stderr } = spawnSync('unshare', [...network, process.execPath, '--test', file], {

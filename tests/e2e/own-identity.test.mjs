@@ -1,4 +1,4 @@
-// Which identity and which name a server sees.
+// Tests which of the user's identities and names a server gets to see.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';

@@ -142,7 +142,7 @@ export async function startProgram(
     window,
     // Closes a window, like a click on its close button.
     closeWindow: async (title) => void execFileSync('wmctrl', ['-ic', (await window(title)).id]),
-    // starts the program again with the same folders; a promise of the exit code
+    // starts the program again with the same folders, and returns a promise of the exit code
     startAgain: (...more) => run(more).exit,
   };
 }

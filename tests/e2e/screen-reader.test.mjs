@@ -1,4 +1,4 @@
-// What pages tell screen readers, and what the speech service of the desktop says for them.
+// Tests what pages send to screen readers, and what the desktop's speech service reads out.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';

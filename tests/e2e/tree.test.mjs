@@ -1,4 +1,5 @@
-// The tree with a real mouse and keyboard, because the system handles context menus and drag and drop, not the page.
+// Tests the channel tree with a real mouse and keyboard, because the system and not the page handles context menus
+// and drag and drop.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -307,7 +308,7 @@ test('menus and dragging', async (t) => {
     await tree.waitForSelector(`${row('Chess')}.selected`);
     await tree.locator(row('Chess')).click({ count: 2 });
     await shows(page, '.voice-dock', 'Chess');
-    // The program shows no notice about the new channel, since the user went there on purpose.
+    // The program shows no notice about the new channel, because the user has chosen to go there.
     assert.doesNotMatch(await page.$eval('.notices', (notices) => notices.innerText), /You are now in Chess/);
     await itsOwnWindow.click();
   });

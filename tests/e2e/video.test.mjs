@@ -1,5 +1,5 @@
-// One user sends a video and another one watches it, through two real programs, the test server and its forwarding
-// unit.
+// One user sends a video and another one watches it. The test uses two real programs and the test server with its
+// media forwarding.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { hear, ipc, startProgram, until } from './program.mjs';

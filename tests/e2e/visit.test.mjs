@@ -98,7 +98,7 @@ test('a visit', async (t) => {
     await page.waitForSelector('.tree-row.drop-target');
     assert.ok(await offered('.tree-row.self'));
     await page.waitForSelector('.tree-row.drop-target', { hidden: true });
-    await page.click('#chat-server-root'); // the server's chat cannot take files either
+    await page.click('#chat-server-root'); // a file cannot be dropped on the server's chat, either
     await page.waitForSelector('.chat-input-row');
     await dragTo('.chat-area', 'dragenter', 'dragover', 'drop');
     await shows(page, '.notices', 'Pictures and files can only be sent in channels.');

@@ -13,8 +13,8 @@ import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// A fake player without a video. It reports its state and follows commands like the real one. `touch` acts as the
-// user.
+// A simulated player without a video. It reports its state and obeys commands like the real one. Its functions in
+// `touch` simulate the user's clicks.
 const player = `<!doctype html><script>
   const now = { isPlaying: true, time: 0, at: performance.now(), rate: 1 };
   const time = () => now.isPlaying ? now.time + now.rate * (performance.now() - now.at) / 1000 : now.time;
@@ -292,7 +292,7 @@ test('a click in the player opens its link in the browser, and nothing else open
     return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
   });
   const { id } = await program.window('Talvori KQ');
-  await program.browser.disconnect(); // a debugger would pause new windows
+  await program.browser.disconnect(); // without this, the debugger would pause new windows
   await sleep(1000);
   for (let i = 1; i <= 6; ++i) {
     execFileSync('xdotool', ['mousemove', '--window', id, x, y, 'click', 1].map(String));

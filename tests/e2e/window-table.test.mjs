@@ -10,9 +10,9 @@ import { startSite } from './site.mjs';
 const texts = JSON.parse(readFileSync(new URL('../../locales/en.json', import.meta.url), 'utf8'));
 const text = (key, value) => texts[key].replace(/\{\w+\}/, value);
 
-// A row describes a request and the window that it opens. `again` has what is different for a second request. A
-// window that is `bound` belongs to the server it was opened for (TAB in its route). All others follow the active
-// server.
+// Each row describes a request and the window that it opens. `again` contains what changes if the request is sent a
+// second time. If a window is `bound`, it always belongs to the server for which it was opened (TAB in its route).
+// All other windows show the active server.
 const row = (label, size, title, more) => ({
   label, size, title, channel: `app:open-${label}-window`, route: label, ...more,
 });

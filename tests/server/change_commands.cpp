@@ -176,7 +176,7 @@ Refusal change_all_subscriptions(CommandCall& call, bool wanted) {
     return ok;
 }
 
-// Tells the partner of a private chat that the client is writing, or has closed the chat.
+// Tells the other person in a private chat that the client is typing, or has closed the chat.
 Refusal tell_chat_state(CommandCall& call) {
     auto id = client_in(call.params);
     if (!call.server.world.clients.contains(id)) return no_client;

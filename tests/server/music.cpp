@@ -98,7 +98,7 @@ double pitch_of(const PropertyMap& bot) {
     return std::clamp(told_in(text_of(bot, "song_url"), "hertz=", usual), 50., 2000.);
 }
 
-// Plays until the bot is paused, stopped or removed.
+// Plays the playlist until the bot is paused, stopped or removed.
 Task<> play(std::shared_ptr<TestServer> server, ClientId id) {
     auto& playing = server->of<Music>().playing;
     if (!playing.insert(id).second) co_return Result<>();

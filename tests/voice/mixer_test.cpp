@@ -29,7 +29,7 @@ std::vector<VoicePacket> packets_of(std::span<const float> sound, std::uint16_t 
     return result;
 }
 
-// The packets of somebody who talks without a pause.
+// Returns packets of a person who talks without a pause.
 std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
     return packets_of(tone(count * 0.02, 0.3f), client, first);
 }
@@ -86,7 +86,7 @@ TEST(Mixer, KeepsAHundredMillisecondsInStoreBeforeItPlays) {
 TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
     struct Case {
         std::vector<int> arrivals;
-        int chunks;  // each has 10 ms
+        int chunks;  // expected number of chunks, which have 10 ms each
     };
     auto speech = packets(12, 7, 65530);
     for (auto& [arrivals, chunks] : std::vector<Case>{
@@ -201,14 +201,14 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    EXPECT_EQ(flooded.store(), 40);  // the wanted 100 ms, and at most 300 ms more
+    EXPECT_EQ(flooded.store(), 40);  // 100 ms are wanted, and up to 300 ms more are allowed
 }
 
 TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
     struct Case {
         const char* what;
         std::function<int(int)> sequence;
-        int longest_silence;  // in chunks
+        int longest_silence;  // in chunks of 10 ms
     };
     auto speech = packets(200);
     for (auto& [what, sequence, longest_silence] : std::vector<Case>{
@@ -231,7 +231,7 @@ TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
             }
         }
         EXPECT_LE(longest, longest_silence) << what;
-        EXPECT_LE(listener.store(), 130) << what;  // the listener's delay must not grow and grow
+        EXPECT_LE(listener.store(), 130) << what;  // the delay must stay limited
     }
 }
 

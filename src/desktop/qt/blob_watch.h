@@ -14,7 +14,7 @@ class BlobWatch : public QObject {
   public:
     struct Program {
         std::function<std::vector<QWebEngineProfile*>()> profiles;  // the profiles to watch
-        // called if all pages of a profile together keep too much
+        // called if all pages of a profile together store too much in Blobs
         std::function<void(QWebEngineProfile*)> keeps_too_much;
     };
     explicit BlobWatch(Program program);

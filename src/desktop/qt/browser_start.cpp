@@ -7,9 +7,9 @@
 namespace kq {
 namespace {
 
-// Memory blocks from this size on come from the system and go back to it when they are freed. By default the
-// C library soon takes even a window's picture from its heap, and without a graphics card each frame is a new
-// picture. The heap would fragment, and a busy window would grow by 150 MB a minute.
+// If a memory block has at least this size, the C library requests it from the system and returns it when it
+// is freed. By default, the library soon takes even a window's picture from its heap. Without a graphics card
+// each frame is a new picture, so the heap would fragment, and a busy window would grow by 150 MB a minute.
 constexpr int large_block = 1 << 20;
 
 // Pages from the internet and their frames must not reach this computer or the user's own network, not even

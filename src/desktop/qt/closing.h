@@ -35,7 +35,7 @@ class Closing : public QObject {
     QWidget* const window;
     Stage stage = Stage::open;
     bool is_held = false;
-    QTimer looks;  // checks whether the page has confirmed
+    QTimer looks;  // checks regularly whether the page has confirmed
     int looked = 0;
 };
 

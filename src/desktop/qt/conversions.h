@@ -10,7 +10,7 @@
 
 namespace kq {
 
-// Conversions between our texts, sizes and positions and those of Qt.
+// Converts texts, sizes and positions between our own types and those of Qt.
 
 inline QString text(std::string_view utf8) {
     return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));

@@ -4,13 +4,13 @@
 
 namespace kq {
 
-// Keeps the sockets of pages from the internet away from this computer and the user's own network. For all
-// else that such pages load, the browser does that itself, see browser_start.cpp. When a page asks for a
-// socket, its host name has not been looked up yet. So the earlier answers of name servers are remembered,
-// and later answers must not break what was decided by them.
+// Keeps pages from the internet from opening sockets to this computer or the user's own network. For
+// everything else that such pages load, the browser checks that itself, see browser_start.cpp. When a page
+// opens a socket, its host name has not been looked up yet. So the program remembers earlier answers of the
+// name servers, decides by them, and then refuses later answers that contradict the decision.
 //
-// Returns whether a page from the host `asker` may open a socket to `host`. If so, `host` leads the browser
-// to no local address for a while, unless the page itself is from the local network.
+// Returns whether a page from the host `asker` may open a socket to `host`. If it may, `host` cannot lead to
+// a local address for a while, unless the page itself is from the local network.
 bool may_open_socket(const std::string& host, const std::string& asker);
 
 // Call this when no page from the internet is open any more. All names may then lead to other addresses.

@@ -64,7 +64,8 @@ class PageBridge : public QObject {
 
     Q_INVOKABLE void read_out(const QString& text);  // a running screen reader reads this text out
 
-    // The browser tells the page that a dead key was pressed, but not for which accent.
+    // The accent of the last dead key. The browser tells the page that a dead key was pressed, but not which
+    // one.
     QString accent;
     Q_INVOKABLE QString last_accent() const { return accent; }
 

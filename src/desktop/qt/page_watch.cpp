@@ -22,7 +22,7 @@ constexpr char shows_something[] = R"(
     document.getElementById('root')?.childElementCount !== 0 &&
     (performance.now() - window.awaitsPicture > 1000 && document.hasFocus() ? 'unpainted' : 'painted'))";
 
-// The processor time of this thread, which does all that pages ask of the browser.
+// Returns the processor time of this thread, which does all work that pages request from the browser.
 std::chrono::nanoseconds work_so_far() {
     timespec time{};
     ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -53,7 +53,8 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // the old page has crashed, but the next one will react
         if (std::exchange(loads_at_end, false))
-            QTimer::singleShot(0, this, &PageWatch::load_now);  // the browser is still busy with the old page
+            // later, because the browser is still busy with the old page
+            QTimer::singleShot(0, this, &PageWatch::load_now);
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
     });
@@ -100,7 +101,7 @@ void PageWatch::look() {
         self->follow_painting(answer == "unpainted");
         self->silence = {};
         self->set_state(State::there);
-        if (!self->timer.isActive()) self->timer.start(2s);  // the page has come back by itself
+        if (!self->timer.isActive()) self->timer.start(2s);  // the page has recovered without a reload
     });
 }
 
@@ -118,7 +119,7 @@ void PageWatch::follow_painting(bool is_awaited) {
 }
 
 void PageWatch::expect_answer() {
-    // Repeated calls do not prolong the wait.
+    // If this is called again while a check is running, the page does not get more time.
     if (state != State::there || silence >= patience - patience_of_user) return;
     // the program does not check hidden pages, so the silence begins now
     if (silence == 0s) work_before = work_so_far();

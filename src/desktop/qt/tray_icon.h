@@ -14,7 +14,7 @@ namespace kq {
 // Main thread.
 class TrayIcon {
   public:
-    // `colours` returns the colours of the menu, and is called whenever it opens.
+    // `colours` returns the menu's colours. It is called each time the menu opens.
     TrayIcon(std::function<void(TrayEvent)> tell, std::function<QPalette()> colours)
         : tell(std::move(tell)), colours(std::move(colours)) {}
 

@@ -32,7 +32,8 @@
 namespace kq {
 namespace {
 
-constexpr QSize usual_frame{10, 40};  // a window manager's frame, for windows that have none yet
+// the assumed size of the window manager's frame, for windows without one yet
+constexpr QSize usual_frame{10, 40};
 // The height that the desktop's panels and a window's frame may need together. Wayland does not report it.
 constexpr int height_of_panels = 100;
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
@@ -617,7 +618,8 @@ bool Window::event(QEvent* event) {
         case QEvent::Show:
             has_been_shown |= !opens_when_drawn;
             colour_page();
-            if (event->spontaneous()) break;  // the user restores the window
+            // event sent by the window system: the user has restored the window
+            if (event->spontaneous()) break;
             if (!opens_when_drawn) tell(WindowEvent::Kind::shown);
             if (testAttribute(Qt::WA_ShowWithoutActivating)) decline_focus();
             break;

@@ -15,7 +15,7 @@
 
 namespace kq {
 
-// A top-level window that one page fills. Lives on the main thread and deletes itself when it is closed.
+// A top-level window that shows one page. Main thread. It deletes itself when it is closed.
 class Window : public QWebEngineView {
     Q_OBJECT
   public:

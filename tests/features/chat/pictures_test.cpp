@@ -32,7 +32,7 @@ TEST_F(ChatPicturesTest, LieAmongTheFilesOfTheChannel) {
     first.erase("name");
     EXPECT_EQ(first, Json({{"cid", 1}, {"path", "/chat-images"}, {"size", 6}}));
 
-    second["cid"] = "1";  // messages carry the channel id as a text
+    second["cid"] = "1";  // in messages, the channel id is a text and not a number
     EXPECT_EQ(ask("chat:fetch-image", second), "data:image/jpeg;base64," + base64(jpeg));
 }
 

@@ -113,7 +113,7 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
     EXPECT_EQ(registry.active, id);
 
-    // The request fails after a timeout, but the tab goes on connecting.
+    // The request times out, but the tab continues to connect.
     look_up_time = 30s;
     EXPECT_EQ(connect("two"), fail("Zeitüberschreitung beim Verbinden"));
     EXPECT_EQ(server_of(id), "two");

@@ -529,8 +529,8 @@ TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenTheDesktopForgetsItsKey) {
     keyboard.sees_all = false;
     ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f9"}, {"targetUids", {"b"}}}}}});
     const DesktopShortcuts free{.keys = {{"a", "F9"}}}, held{.keys = free.keys, .pressed = {"a"}};
-    // A whisper can end in three ways: the user releases the key; all shortcuts are registered again because
-    // a plugin wants one; the desktop has no shortcuts any more.
+    // Three events end a whisper: the user releases the key, the desktop registers all shortcuts again
+    // because a plugin wants one, or the desktop no longer supports shortcuts.
     for (auto [next, is_muted] :
          {std::pair(std::optional(free), false), {DesktopShortcuts{}, true}, {std::nullopt, true}}) {
         ask("set-muted", false);

@@ -246,7 +246,7 @@ TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {
     EXPECT_THAT(ask("store-recording", {{"path", "/nowhere/take.wav"}}).get<std::string>(),
                 testing::HasSubstr("error"));
 
-    // The program ends and starts again.
+    // Simulates that the user ends the program and starts it again.
     Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto take = (folder.path / "take.wav").string();

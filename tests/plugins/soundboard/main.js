@@ -1,4 +1,4 @@
-// Plays sounds to everybody in the channel.
+// A plugin that plays sounds to everybody in the channel.
 import { promises as fs } from 'fs';
 import http from 'http';
 import path from 'path';
