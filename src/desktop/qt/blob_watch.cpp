@@ -56,7 +56,8 @@ void BlobWatch::begin() {
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
-    // If a count is still running, the next round looks at the growth since then.
+    // If a count is still running, do nothing now. The next round checks how much the memory has grown by
+    // then.
     if (is_counting()) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {

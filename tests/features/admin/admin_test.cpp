@@ -511,8 +511,8 @@ TEST_F(AdminTest, AQueryLoginIsAskedForInTwoWays) {
 }
 
 struct ClientDatabase : AdminTest {
-    // Simulates a log with this many entries. Without `knows_start`, the server ignores from where a page
-    // should begin, and always answers with the first entries.
+    // Simulates a log with this many entries. Without `knows_start`, the server ignores the requested start
+    // and always sends the first entries.
     void fill(int entries, bool knows_start) {
         commands.clear();
         server = [=](const Request& request) -> CommandReply {
