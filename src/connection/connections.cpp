@@ -366,9 +366,9 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user may get back into the channel that they have left. Their old connection may still take up
-// the channel's last place. If it is still there after some minutes, it is not an old connection, but another
-// computer of the user.
+// Whether the user's old connection may still keep them out of the channel that they have left, because it
+// takes up the channel's last place. If it is still there after some minutes, it is not an old connection,
+// but another computer of the user.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&

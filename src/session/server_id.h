@@ -18,7 +18,8 @@ struct ProvenServer {
 };
 
 // A server chooses its own unique id, and the program uses that id for much: for icons, for example, and to
-// decide who hears a whisper. If a server uses the id of another one, this function returns a new id for it.
+// decide who hears a whisper. If a server uses the id of another one, this function adds the id of the
+// server's own key to it.
 std::string own_server_id(Tab& tab, std::string told);
 
 }  // namespace kq

@@ -33,7 +33,7 @@ class VoiceGate {
     float doubt = 0;  // seconds without a voice while the gate is open
 };
 
-// Automatic gain control: makes all speakers equally loud, block by block.
+// Automatic gain control: gives the user's voice an even loudness, block by block.
 class AutoGain {
   public:
     void apply(std::span<float> chunk);

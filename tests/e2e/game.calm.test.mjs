@@ -84,7 +84,7 @@ test('30 players who move', async (t) => {
   delays.sort((a, b) => a - b);
   t.diagnostic(`heard after ${delays.map(Math.round).join(', ')} ms`);
   assert.ok(delays[6] < 100, `${delays[6]} ms`);
-  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // usually at most 15 ms if no other program is busy
+  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // usually at most 15 % if no other program is busy
 
   await ipc(page, 'plugins:disable', 'game');
   assert.equal((await ipc(page, 'voice:get-spatial-state')).pluginLocked, false);

@@ -91,7 +91,7 @@ struct SessionTest : testing::Test, TestProgram {
         return event.channel;
     }
 
-    // Returns the names of all nodes below a node, from the complete tree.
+    // Returns the names of a node's direct children, from the complete tree.
     std::string below(const std::string& id) {
         std::string names;
         auto visit = [&](auto& self, const Json& nodes) -> void {

@@ -142,7 +142,7 @@ TEST(Conversation, SpeechArrivesWholeAndSoon) {
     speech.insert(speech.end(), word.begin(), word.end());
     auto heard = converse(speech, {}, 3);
     int delay = first_sound(heard) - first_sound(speech);
-    EXPECT_LE(delay, 130);  // at least 100 ms, since the jitter buffer holds that much sound
+    EXPECT_LE(delay, 130);  // the jitter buffer holds about 100 ms of sound
     EXPECT_GE(delay, 60);
     EXPECT_NEAR(loudness(heard), loudness(speech) * std::sqrt(2.0f / 3), 0.01f);
     EXPECT_LE(longest_gap(heard), 10);

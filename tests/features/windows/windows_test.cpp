@@ -503,7 +503,7 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_EQ(desktop.changes[0].first, "main");
 
     tell(Kind::link_preview, "settings", "https://example.org/#part");
-    // The preview window is already open, and now loads another page.
+    // The preview window is already open, and loads the page again.
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");
     follow("url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
