@@ -23,7 +23,7 @@ TEST_F(SettingsTest, AreCreatedOnceAndNeverReset) {
     EXPECT_EQ(stored(), first.all());
     EXPECT_EQ(Settings(runtime, folder.path).all(), first.all());
 
-    // The file lacks "hwid". The program adds it, and changes no other settings.
+    // The file lacks "hwid". The program adds all missing settings, and does not change the others.
     write_json_file(folder.path, "settings.json", {{"quitMessage", "Bye"}, {"updateChannel", "stable"}})
         .value();
     Settings completed(runtime, folder.path);
