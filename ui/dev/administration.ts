@@ -1,7 +1,7 @@
 import type { Answers } from './played';
 import type { Ban, Complaint, KnownClient, OfflineMessage } from '../src/features/admin/channels';
 
-// Mock data for the windows in which a server is administrated: a lot of it, or none at all.
+// Mock data for the administration windows, such as bans and logs. The lists are either long or empty.
 
 const now = 1_766_800_000;
 const day = 86_400;

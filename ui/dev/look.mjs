@@ -44,7 +44,7 @@ for (const { name, hash = '', query = '', sizes, settings, act } of views) {
     await page.screenshot({ path: join(pictures, `${at}.png`) });
 
     (await seriousFindings(page)).forEach(complain);
-    // Text that is cut off must have a tooltip with the whole text.
+    // Reports texts that are cut off and have no tooltip with the whole text.
     const cut = await page.evaluate(() =>
       [...document.querySelectorAll('button, h1, h2, label, .kq-window-body, .app-shell')]
         .filter((box) => box.scrollWidth > box.clientWidth + 1 && box.clientWidth > 0 && !box.title)

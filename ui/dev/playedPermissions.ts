@@ -208,6 +208,6 @@ export function playPermissions(groupCount: number, emit: PlayedBackend['emit'])
   };
 }
 
-// The payload without the `connectionId` that every request carries.
+// Removes the `connectionId` from a request's payload. What remains names the group, channel or person.
 const subjectOf = ({ connectionId: _, ...subject }: Subject & { connectionId?: string }) =>
   subject as Subject;

@@ -19,7 +19,7 @@ const voice = (part) => async (page) => {
   const state = await page.evaluate(() => window.kq.ipc('voice:get-state', null));
   await emit('voice:on-state-changed', { ...state, ...part })(page);
 };
-// Opens the context menu of a row and clicks the entry whose text has this key.
+// Opens the context menu of a row and clicks a menu entry. `key` is the translation key of the entry's text.
 const choose = (row, key) => async (page) => {
   await page.evaluate(
     (labels) => {

@@ -187,7 +187,7 @@ function find(nodes: (ServerNode | ChannelNode | ClientNode)[], id: string): Cha
   return null;
 }
 
-// Properties that the client knows only after it has asked the server for them.
+// Details about a person that the backend only has after a request to the server.
 export function userInfo(tree: ServerNode[], id: string, isAsked = false): UserInfo | null {
   const node = find(tree, id);
   if (!node || node.type === 'channel') return null;

@@ -39,8 +39,8 @@ test('names and numbers keep their direction in right-to-left text', async () =>
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('\u20684.9 MB\u2069 از \u20687\u2069');
   await loadLanguage('en');
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('4.9 MB of 7');
-  // In right-to-left text a sign before a Latin word moves to the word's end, unless a mark (U+200E) stands
-  // before the sign.
+  // In right-to-left text, a symbol before a Latin word would be displayed after it. An invisible mark
+  // (U+200E) before the symbol prevents that.
   for (const [key, text] of Object.entries(locales['../../locales/fa.json']!))
     expect(text, key).not.toMatch(/(^|[\s«(])[-.^~$@#+/][a-z\d]/i);
 });
@@ -73,7 +73,8 @@ test('the end of a long ban is shown in days, hours or minutes, not in seconds',
   expect(said(7100)).toBe('der Bann endet in 2 Stunden');
 });
 
-// The C++ code writes the keys of failures where they happen, and its compiler does not know the texts.
+// The backend's C++ code contains the keys of error messages. Its compiler cannot check whether the
+// translations exist, so this test does.
 test('every error of the backend has a text, and every such text is used', () => {
   const files = execFileSync('grep', ['-rhoE', '(starts_with.)?"(failure|refusal)\\.[A-Za-z]+"', '../src'], {
     encoding: 'utf8',

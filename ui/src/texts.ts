@@ -128,8 +128,8 @@ const dateStyles = {
   date: { dateStyle: 'long' },
   everything: { dateStyle: 'long', timeStyle: 'medium' },
 } as const;
-// Creating a format takes far longer than using it, and memory that the browser is slow to free. So formats
-// are kept.
+// Number and date formats are cached. Creating one is slow, and the browser does not free its memory for a
+// long time.
 const dateFormats: Record<string, Intl.DateTimeFormat> = {};
 
 // Servers can send times that are outside of any calendar.
@@ -144,7 +144,8 @@ export function formatDate(at: number, style: keyof typeof dateStyles): string {
   )).format(at);
 }
 
-// As short as possible: the day only if it is not today, the year only if it is not this one.
+// Formats a time as briefly as possible: with the day only if it is not today, and with the year only if it
+// is not this year.
 export function formatShortDate(at: number): string {
   const [date, now] = [new Date(at), new Date()];
   if (date.toDateString() === now.toDateString()) return formatDate(at, 'time');
@@ -154,7 +155,8 @@ export function formatShortDate(at: number): string {
 // Control characters, and characters that change the direction of the text around them.
 export const controlCharacters = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
 
-// A name without control characters: with them it could seem to have another ending than it has.
+// Removes invisible control characters from a name. They could hide the real ending of a file name, for
+// example.
 export const withoutControls = (name: string): string => name.replace(controlCharacters, '');
 
 const numberFormats: Record<string, Intl.NumberFormat> = {};
@@ -167,7 +169,7 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions): 
   return isolated(format.format(value));
 }
 
-// A negative value means unknown.
+// Formats a percentage. A negative value means that it is unknown.
 export const percent = (value: number): string =>
   value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
 

@@ -236,7 +236,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
     isUnasked: true,
     isSecurityQuestion: true,
     buttons: [
-      // This button has no `kind`, so that Enter does not press it.
+      // Without a `kind`, this is not the default button. Enter must not accept the new key.
       {
         label: t('serverKey.connect'),
         run: () => connect({ address, reconnect: connectionId, serverKey: key }),

@@ -59,7 +59,8 @@ const named = new Set(
 
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>;
 
-// The text by which the backend knows a key with its modifiers, or null for a key that it cannot watch.
+// Returns the binding of a key event: a text for the key with its modifiers, such as "ctrl+a". null = the
+// backend cannot watch this key.
 export function keyBinding(event: KeyEvent, key = event.key): string | null {
   const { code } = event;
   const own = key === 'AltGraph' ? 'altgraph' : keyName(key, code);
@@ -90,7 +91,8 @@ function keyName(key: string, code: string): string | null {
   // does "*", because the backend uses this name for a key on the numeric keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
-  // For pedals and similar devices the browser has no name, only the place of the key.
+  // Foot pedals and similar devices send keys such as F13. The browser has no name for them, only their
+  // `code`.
   return /^(F(1[3-9]|2[0-4])|CapsLock)$/.test(code) ? code.toLowerCase() : null;
 }
 
@@ -106,8 +108,8 @@ export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
-// Whether the key types a character and is no shortcut. A space does not count, because it also presses
-// buttons.
+// Whether a key types a character and is not part of a shortcut. The space bar does not count, because it
+// also presses buttons.
 export const isLetter = ({ key, ctrlKey, altKey, metaKey }: Omit<KeyEvent, 'code' | 'shiftKey'>): boolean =>
   /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
 
@@ -117,7 +119,7 @@ export const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/
 export const isUsedToWrite = (binding: string): boolean =>
   types(binding) || /^(shiftleft|shiftright|enter|vk269|backspace)$/.test(binding);
 
-// Sliders, checkboxes and radio buttons take no text. But the space bar ticks a checkbox.
+// Input elements into which the user can type text. Sliders, checkboxes and radio buttons are not among them.
 const textFields = 'textarea, input:not([type=range], [type=checkbox], [type=radio])';
 export const isTextField = (element: Element): boolean => element.matches(textFields);
 export const takes = (element: Element, binding: string): boolean =>

@@ -18,7 +18,7 @@ import {
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
 
-// What the user can do with other people, from menus, by mouse or by keyboard.
+// Actions of the user that concern other people, such as kicking, moving and whispering.
 
 // The messages between our windows. The channel tree may be in its own window, but conversations and details
 // are always in the main window. So each asks the other for what it cannot do itself.

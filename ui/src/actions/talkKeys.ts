@@ -99,7 +99,8 @@ export function startTalkKeys(): void {
   window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
   window.addEventListener('mouseup', ({ button }) => release(`mouse ${button}`));
   window.addEventListener('blur', releaseAll);
-  // The desktop's menus and drag and drop take the keyboard, and no event tells the page that.
+  // Context menus and drag and drop take the keyboard away from the page without a 'blur' event. So all held
+  // keys count as released.
   for (const taken of ['contextmenu', 'dragstart', menuOpens])
     window.addEventListener(taken, releaseAll, true);
   window.addEventListener('pagehide', releaseAll);

@@ -1,6 +1,6 @@
 import type { Words } from '../texts';
 
-// Outside services that a build may support.
+// Names of external services that the program can use. A build may have only some of them.
 export type Service = 'forum' | 'serverList' | 'updates' | 'catalog' | 'reports' | 'nicknames' | 'videos';
 
 export interface ConnectLink {

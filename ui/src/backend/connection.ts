@@ -5,7 +5,7 @@ import type { ServerNode, TreePatch } from './tree';
 import type { Microphone } from './voice';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
-// Whether the program no longer tries to connect.
+// Whether the connection has ended for good, so that the program does not try to reconnect.
 export const hasEnded = (state?: ConnectionState): boolean => state === 'disconnected' || state === 'error';
 
 export interface ConnectionSummary {
@@ -95,7 +95,7 @@ export interface ServerKeyChange {
   fingerprint: string;
 }
 
-// Whether connecting to a favourite at the start has worked.
+// The result of connecting to a favourite when the program started. `failure` is null if it has worked.
 export interface FavoriteTried {
   favorite: Bookmark;
   failure: Pick<Failure, 'kind' | 'words'> | null;

@@ -12,7 +12,7 @@ export interface Group {
   nameMode: number; // the group's name in the tree: 0 = hidden, 1 = before its members' names, 2 = after them
 }
 
-// Who or what has the permission values.
+// The owner of permissions: a group, a channel, a person, or a person in a certain channel.
 export type Subject =
   | { kind: 'server-group' | 'channel-group'; groupId: number }
   | { kind: 'channel'; channelId: number }
@@ -125,13 +125,14 @@ declare module './channels' {
       Ok,
     ];
     'app:open-server-group-assignment-window': [
-      // For several people `clientId` has all their numbers: '4,17'.
+      // For several people, `clientId` contains all their client numbers, such as '4,17'.
       OnServer<{ clientId: string; clientDatabaseId?: number; nickname: string; isSelf?: boolean }>,
       Ok,
     ];
   }
   interface Events {
-    // One event for each permission that the server reports, so there are hundreds after a login.
+    // Sent when one of the user's own permissions has changed. After a login there are hundreds of these
+    // events, one for each permission.
     'permissions:on-own-changed': { connectionId: string };
     'permissions:on-groups-changed': {
       connectionId: string;

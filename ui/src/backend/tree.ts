@@ -98,7 +98,7 @@ export interface ClientNode {
 
 export type TreeNode = ServerNode | ChannelNode | ClientNode;
 
-// The same nodes with the ids of their children, in place of the children themselves.
+// A node of the channel tree with the ids of its children instead of the children themselves.
 type Flat<T> = T extends { children: unknown } ? Omit<T, 'children'> & { children: string[] } : T;
 
 export type FlatNode = Flat<TreeNode>;

@@ -14,7 +14,7 @@ export interface Audience {
   channelIds: number[];
 }
 
-// The only people and channels that hear the user on this server.
+// A whisper list: on this server, only these people and channels hear the user.
 export interface WhisperList extends Audience {
   connectionId: string;
 }

@@ -142,7 +142,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       .map((action) => ({ label: labelOf(action), run: () => action.run(on) }));
     const copy = { label: t('common.copy'), run: () => void navigator.clipboard.writeText(asText(on)) };
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
-    // The menu key has no pointer position: the menu opens below the row.
+    // If the user has opened the menu with the keyboard, there is no pointer position. The menu then opens
+    // below the row.
     const place =
       event.clientX || event.clientY ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
     void showMenu([...entries, ...(entries.length > 0 ? (['-'] as const) : []), copy], place);

@@ -33,7 +33,8 @@ export function startReadingOut(): void {
   });
 }
 
-// Returns the new entries of a log, and every other live region as a whole.
+// Returns the elements that have to be read out after a change. In a log these are the new entries, in other
+// live regions the whole region.
 function newsIn({ target, addedNodes }: MutationRecord): HTMLElement[] {
   const place = target instanceof Element ? target : target.parentElement;
   const region = place?.closest<HTMLElement>(regions);

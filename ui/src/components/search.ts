@@ -10,7 +10,7 @@ export const folded = (text: string): Folded =>
     .replace(/[^\0-\x7f]/g, (letter) => plainLetters[letter] ?? letter)
     .normalize('NFC') as Folded;
 
-// Latin letters that Unicode does not split into a plain letter and a mark.
+// Replacements for special Latin letters. Unicode cannot split them into a plain letter and an accent.
 const plainLetters: Record<string, string> = {
   ß: 'ss',
   æ: 'ae',

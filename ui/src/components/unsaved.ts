@@ -6,7 +6,7 @@ import { t } from '../texts';
 const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
-// For actions that would discard what the user is writing: `act` is called once nothing unsaved is left.
+// Sets a function that is called once nothing is unsaved any more, so that the page may be drawn again.
 export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();

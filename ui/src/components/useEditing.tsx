@@ -56,7 +56,7 @@ interface UnreadProps {
   editing: { failure: string; load: () => void };
 }
 
-// Shown in place of the fields as long as their values are not loaded.
+// Shown instead of a form's fields until their values are loaded.
 export function Unread({ editing: { failure, load } }: UnreadProps) {
   if (!failure) return <p className="hint">{t('form.loading')}</p>;
   return (

@@ -113,7 +113,8 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     return true;
   }
 
-  // Returns -1 for an element outside of the rows, like a button above them.
+  // The index of the row in which an event has happened. -1 = outside of the rows, for example on a button
+  // above them.
   const indexOf = ({ target }: { target: EventTarget }): number =>
     Number((target as Element).closest<HTMLElement>('[data-index]')?.dataset.index ?? -1);
   const isHere = (event: { target: EventTarget }) => event.target === box.current || indexOf(event) >= 0;
@@ -127,7 +128,8 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     drawn: virtualizer.getVirtualItems(),
     height: virtualizer.getTotalSize(),
     inSight: () => virtualizer.range,
-    // For the element that scrolls. If it gets the focus, it passes the focus on to the current row.
+    // Props for the scrolling element around the rows. If it gets the focus, it passes the focus on to the
+    // current row.
     list: {
       ref: box,
       tabIndex: rows.length > 0 ? -1 : 0,

@@ -7,8 +7,9 @@ export function useWork(textOf = outcomeText) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
 
-  // The pressed button is disabled during the work and loses the focus. It gets the focus back afterwards,
-  // since without it a dialog does not receive the Escape key.
+  // The element that had the focus before the action. The clicked button is disabled during the action and
+  // loses the focus. It gets the focus back afterwards, because a dialog without the focus does not react to
+  // Escape.
   const focused = useRef<Element | null>(null);
   useEffect(() => {
     if (busy || document.activeElement !== document.body) return;

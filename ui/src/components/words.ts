@@ -8,7 +8,7 @@ const channelKinds: Record<string, TextKey> = {
   'Semi-Permanent': 'info.semiPermanent',
   Temporär: 'info.temporary',
 };
-// The properties that distinguish a channel from most others.
+// Texts for the special properties of a channel, such as "temporary". An ordinary permanent channel has none.
 export const channelKind = ({ properties }: ChannelInfo): string[] =>
   properties.flatMap((each) => (channelKinds[each] ? [t(channelKinds[each])] : []));
 
@@ -19,11 +19,11 @@ export function codecText(codec: string): string {
 
 type TimeUnit = 'second' | 'minute' | 'hour' | 'day' | 'week';
 
-// "1 day", "5 дней": the browser knows the plural forms of each language.
+// A duration with the right plural form in each language: "1 day", "5 дней".
 export const timeText = (count: number, unit: TimeUnit, unitDisplay: 'short' | 'long' = 'short'): string =>
   formatNumber(count, { style: 'unit', unit, unitDisplay, maximumFractionDigits: 0 });
 
-// The name of the unit alone, to show it beside a number field.
+// The name of a time unit without the number, such as "days". It is shown beside a number field.
 export const timeUnit = (count: number, unit: TimeUnit): string => unitName(count, unit, 'long');
 
 export const unitName = (count: number, unit: string, unitDisplay: 'short' | 'long'): string =>
@@ -40,7 +40,8 @@ const daysAndHours = (minutes: number): string =>
       ? `${timeText(Math.floor(minutes / 60), 'hour')} ${timeText(minutes % 60, 'minute')}`
       : `${timeText(Math.floor(minutes / 1440), 'day', 'long')} ${timeText(Math.floor(minutes / 60) % 24, 'hour')}`;
 
-// `text` has the numbers of days, hours, minutes and seconds, in this order.
+// Translates a German duration from the backend. `text` contains the days, hours, minutes and seconds in this
+// order.
 export function uptime(text: string): string {
   const [days = 0, hours = 0, minutes = 0] = (text.match(/\d+/g) ?? []).map(Number);
   return /\d/.test(text) ? daysAndHours((days * 24 + hours) * 60 + minutes) : '';
@@ -59,12 +60,12 @@ export const knownOrEmpty = (text: string): string => (text === 'Unbekannt' ? ''
 export const countryName = (code: string): string =>
   /^[A-Z]{2}$/.test(code) ? (new Intl.DisplayNames(locale(), { type: 'region' }).of(code) ?? code) : code;
 
-// "3.6.2 [Build: 1690193193]" becomes "3.6.2": nobody reads the rest.
+// Shortens a version: "3.6.2 [Build: 1690193193]" becomes "3.6.2".
 export const shortVersion = (version: string): string => knownOrEmpty(version).replace(/\s*\[.*\]$/, '');
 
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
 
-// A `count` below 0 means that it is unknown.
+// Formats a number of bytes. If `count` is below 0, the number is unknown.
 export function formatBytes(count: number, perSecond = false): string {
   if (count < 0) return '–';
   let step = 0;

@@ -45,7 +45,7 @@ export type Parts = { [Place in keyof Slots]?: ComponentType<Slots[Place]> };
 // What a feature adds to the pages. Every window loads this object at its start, so a feature imports large
 // parts only when they are needed.
 export interface Feature {
-  // The keys are the names in the windows' routes.
+  // The feature's windows. The keys are the windows' names in routes.
   windows?: Windows;
   settingsPages?: SettingsPage[];
   // Entries for menus, requested each time a menu opens. The first five are for context menus, the others for

@@ -8,7 +8,8 @@ import { Store } from './store';
 
 export const bookmarks = new Store<Bookmark[]>([]);
 
-// The backend sends no event when bookmarks change, so a list of them calls this before it is shown.
+// Loads the bookmarks again. Lists of bookmarks call this before they are shown, because the backend sends no
+// event for changes.
 export function refreshBookmarks(): void {
   quietly(request('bookmarks:list').then((list) => bookmarks.set(list ?? [])));
 }

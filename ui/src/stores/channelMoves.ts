@@ -66,7 +66,7 @@ export function lineOf(rows: TreeRow[], { target, mode }: Landing): { index: num
   return { index, depth };
 }
 
-// The channels among these nodes, from top to bottom: they keep this order at their new place.
+// Returns the selected channels in the order of the tree, without selected people.
 export const channelsAmong = (tree: ChannelTree, ids: ReadonlySet<string>): string[] =>
   expandedRows(tree, new Set()).flatMap(({ id }) => (ids.has(id) && tree.channel(id) ? id : []));
 

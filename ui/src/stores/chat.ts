@@ -3,7 +3,7 @@ import type { EventLogEntry } from '../backend/connection';
 import { rootId } from './channelTree';
 import { Store } from './store';
 
-// The log of events on a server is shown like a conversation, in the first tab. This is its id.
+// The id of the event log. It is shown like a conversation, in the first tab.
 export const logId = 'log';
 
 export type Line =
@@ -325,7 +325,7 @@ export class Chat {
     this.markSeen();
   }
 
-  // The user is back at the window and sees the open conversation.
+  // Call this when the window gets the focus again. The open conversation then counts as read.
   markSeen(): void {
     const { active } = this.state.get();
     const known = this.conversation(active);
@@ -393,7 +393,7 @@ export class Chat {
       ...to,
       lines: newest([...to.lines, line]),
       unread: seen ? to.unread : to.unread + 1,
-      // With an answer, the user has read all lines above it.
+      // When the user writes a message, all lines above it count as read.
       firstUnread: isOwn(line) ? null : !seen && to.unread === 0 ? line.key : to.firstUnread,
     });
   }

@@ -123,7 +123,7 @@ export function dismissOnceSeen(key: number): void {
   look();
 }
 
-// For work that the user has started with a click: a failure is always shown to them.
+// Runs an action that the user has started. If it fails, a notice shows the error.
 export function run(work: Promise<unknown>): void {
   work.catch((error: unknown) => showNotice(errorText(error), true, wayOut(error)));
 }

@@ -32,7 +32,7 @@ class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
   catalog: Catalog | null = null;
-  // By channel: what the user was allowed to do when they were there, and their channel group.
+  // By channel id: the user's permissions and channel group from their last visit.
   private inChannels = new Map<string, { may: May; group?: number }>();
   private channel = '';
   private followed = new WeakSet<Server>(); // weak: the data of a closed tab is freed
@@ -59,7 +59,7 @@ class Own {
     this.timer ??= setTimeout(() => quietly(this.read()), pause);
   }
 
-  // The next connection of this tab may be to another server, which has other permissions.
+  // Deletes the permissions after a disconnect. The tab may connect to another server next.
   follow(state: string): void {
     if (state !== 'connected') {
       this.reading++;
@@ -68,7 +68,7 @@ class Own {
       this.inChannels.clear();
       this.may.set(everything);
     } else if (this.may.get() === everything) {
-      // The server may have sent the permissions before the login was complete.
+      // Some servers send the permissions before the login is complete. So they are loaded here, too.
       this.readSoon();
     }
   }
@@ -140,7 +140,7 @@ export const mayElsewhere = (connectionId: string, ...anyOf: string[]): boolean 
 export const powerOf = (connectionId: string, permission: string): number =>
   ownOf(connectionId).powerOf(permission);
 
-// All permissions that the server has, once they are known.
+// The list of all permissions that exist on the server. null = not loaded yet.
 export const catalogOf = (connectionId: string): Catalog | null => ownOf(connectionId).catalog;
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);

@@ -193,7 +193,7 @@ function applySnapshot({ activeConnectionId, connections: list, microphone }: Co
   if (isWatched()) active?.chat.markSeen();
 }
 
-// Reads the state from before the page was loaded: events only tell what changes.
+// Loads the current state of a server. Events only report later changes.
 async function readServer(server: Server): Promise<void> {
   const of = { connectionId: server.id };
   const [tree, info] = await Promise.all([
@@ -244,8 +244,8 @@ function followHistory(server: Server): void {
   look();
 }
 
-// A server's time online changes every second, all day long, but no view shows its seconds. So they do not
-// count as a change.
+// Makes server data comparable. The time online changes every second, but no view shows the seconds, so they
+// are removed.
 const toTheMinute = (info: ServerInfo | null): string =>
   JSON.stringify(info && { ...info, onlineSince: info.onlineSince?.replace(/\d+\D*$/, '') });
 
@@ -292,8 +292,8 @@ function listen(): void {
   window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
 }
 
-// Calls `act` after each login. The event alone does not tell a login: a tab that comes to the front sends
-// it, too.
+// Calls `act` after each login. The backend also sends the event when a tab is activated, so repeated events
+// are ignored.
 export function onLogin(act: (connectionId: string) => void): () => void {
   const there = connections.get().list.filter(({ state }) => state === 'connected');
   const connected = new Set(there.map(({ id }) => id));
@@ -305,7 +305,7 @@ export function onLogin(act: (connectionId: string) => void): () => void {
   });
 }
 
-// Two servers may have the same name: then the address tells them apart.
+// The name of a server for its tab. If two servers have the same name, the address is added.
 export const tabName = (of: ConnectionSummary, list = connections.get().list): string =>
   list.every(({ id, label }) => id === of.id || label !== of.label)
     ? of.label
@@ -313,7 +313,7 @@ export const tabName = (of: ConnectionSummary, list = connections.get().list): s
 
 let started = false;
 
-// Called by each window that shows servers.
+// Starts to load and update the list of servers. Each window that shows servers calls this.
 export function startServers(): void {
   if (started) return;
   started = true;

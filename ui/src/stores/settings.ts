@@ -31,7 +31,7 @@ export interface Settings {
   pushToTalkKey: string;
   hotkeys: Binding[];
   whisperHolds: WhisperHold[];
-  desktopShortcuts: boolean; // let the desktop watch these keys, where programs may not watch them themselves
+  desktopShortcuts: boolean; // whether the desktop handles the hotkeys if programs cannot
   recordingExplained: boolean;
   activityExplained: boolean;
   loadsPreviews: boolean; // load previews of links and pictures in messages without asking

@@ -4,10 +4,10 @@ import { dialogs, hasSecurityQuestion } from './dialogs';
 import { type Settings, settings } from './settings';
 import { Store } from './store';
 
-// The theme that the user has chosen, on top of our own look.
+// The active theme. Its styles are added to the program's own ones.
 export const theme = new Store<ActiveTheme>({ id: '', css: '', persisted: false });
 
-// Light or dark: as the theme says, or without a theme as the user has chosen.
+// The colour scheme. With a theme, the theme decides it. Without one, the user's setting does.
 export function colorScheme(
   { id, colorScheme: ofTheme = 'dark' }: ActiveTheme = theme.get(),
   { colorScheme: chosen }: Settings = settings.get(),
@@ -57,11 +57,13 @@ export async function startTheme(): Promise<void> {
     if (ctrlKey && shiftKey && key === 'F12') quietly(request('theme:set-active', { id: '' }));
   });
   const wear = (css: string) => {
-    // Each theme gets a new sheet: the old one would keep the namespaces of the last theme.
+    // Each theme needs a new style sheet object, because the old one would keep the CSS namespaces of the
+    // previous theme.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
     sheet.disabled = hasSecurityQuestion();
-    // An adopted sheet comes after all others, also those that are loaded later, and ignores @import.
+    // Adopted style sheets override all others, also those that are loaded later. They also ignore @import,
+    // so a theme cannot load other files.
     document.adoptedStyleSheets[0] = sheet;
   };
   let isTold = false;

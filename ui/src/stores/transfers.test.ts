@@ -87,7 +87,7 @@ test('the total progress includes waiting and finished files', () => {
   transfers.clear();
   transfers.take(progress({ ...large, bytesTransferred: 1000 }));
   expect(share()).toBe(0.5);
-  // The next transfers begin at zero.
+  // When all transfers have ended, the progress of the next ones begins at zero.
   transfers.take(progress({ ...large, status: 'taken' }));
   transfers.take(progress({ id: 3, path: '/c', bytesTransferred: 100 }));
   expect(share()).toBe(0.1);

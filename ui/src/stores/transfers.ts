@@ -21,7 +21,7 @@ export interface Transfer {
 
 type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
 
-// What `pace` calculates the speed from.
+// The data that `pace` needs to calculate the speed of a transfer.
 export type Amounts = Pick<Transfer, 'done' | 'total' | 'samples'>;
 
 const sampled = 5_000; // milliseconds

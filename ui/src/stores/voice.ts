@@ -2,7 +2,7 @@ import { onEvent, quietly, request } from '../backend/backend';
 import type { Audience, VoiceState } from '../backend/voice';
 import { Store } from './store';
 
-// Null until the backend has sent the state of the microphone.
+// The state of the microphone and the sound. null = the backend has not sent it yet.
 export const voice = new Store<VoiceState | null>(null);
 
 let started = false;

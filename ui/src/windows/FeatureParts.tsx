@@ -5,13 +5,14 @@ import type { Parts, Slots } from '../features/feature';
 
 let loaded: Parts[] = [];
 
-// Loads a window together with the parts that features add to it.
+// Loads a window's code and the components that features add to the window.
 export async function withParts<Window>(window: Promise<Window>): Promise<Window> {
   loaded = await Promise.all(features.map(async ({ parts }) => (await parts?.())?.default ?? {}));
   return window;
 }
 
-// Shows what the features add in one place of a window. If one part cannot be drawn, the others stay.
+// Shows the components that features add at a certain place of a window. If one of them fails, the others are
+// still shown.
 export function FeatureParts<Place extends keyof Slots>({ at, ...props }: { at: Place } & Slots[Place]) {
   return loaded.map((parts, i) => {
     const Part = parts[at] as ComponentType<object> | undefined;

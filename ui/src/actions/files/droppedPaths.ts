@@ -24,7 +24,8 @@ interface Dropped {
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.
 export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
-  // If the system's locale lacks a letter of a file's name, the browser gives the file an empty name.
+  // Some file names cannot be written in the system's character set. The browser then gives an empty name,
+  // which matches any path.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
   if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {

@@ -171,7 +171,7 @@ export class FileBrowser {
     });
   }
 
-  // Pasted files, which have no path.
+  // Uploads files by their content. Pasted files have no path.
   async uploadBytes(files: File[]): Promise<void> {
     const tooLarge = files.find(({ size }) => size > mostBytes);
     if (tooLarge) throw new Error(t('files.tooLargeToPaste', { name: tooLarge.name }));
@@ -244,7 +244,7 @@ export class FileBrowser {
         title: t('files.download'),
         defaultPath: names[0],
       });
-      // The dialog has asked already whether to replace a file.
+      // The system's dialog for saving a file has already asked whether to replace an existing one.
       if (destinationPath) void fetch({ file: first, destinationPath }, false);
       return;
     }

@@ -2,7 +2,7 @@ import type { ForumUser } from '../../backend/forum';
 import { withoutControls, t } from '../../texts';
 import { useForum } from '../useForum';
 
-// The user's forum account, or null as long as there is none that can be proved to servers.
+// The user's forum account, if they can prove to servers that it is theirs. Otherwise null.
 export function useForumAccount(): ForumUser | null {
   const known = useForum();
   return known?.forum.canProve ? known.user : null;

@@ -131,7 +131,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
   }
 }
 
-// The log names people by links. No other tag has a meaning there.
+// Parses a line of the event log. Links to people are the only tags that have a meaning in the log.
 export function parseLogLine(text: string): Piece[] {
   const pieces: Piece[] = [];
   let done = 0;
@@ -148,7 +148,8 @@ export function parseLogLine(text: string): Piece[] {
   return [...pieces, text.slice(done)].filter((piece) => piece !== '');
 }
 
-// Parses a tag that has no other tags in it: a line or a picture. `rest` is the text after the tag.
+// Parses a horizontal line or a picture: these tags cannot contain other tags. `rest` is the text after the
+// opening tag.
 function alone(name: string, rest: string): { piece: Piece; length: number } | null {
   if (name === 'hr') return { piece: { tag: 'hr', children: [] }, length: 0 };
   const [source, address = ''] = (name === 'img' && /^([^[\]]*)\[\/img\]/i.exec(rest)) || [''];
@@ -159,7 +160,7 @@ function alone(name: string, rest: string): { piece: Piece; length: number } | n
   return { piece: { tag: 'img', href, children: [link] }, length: source.length };
 }
 
-// [size=18], or relative to the usual size: [size=+2].
+// Parses a font size: [size=18], or relative to the usual size: [size=+2].
 function sized(value: string): Open['make'] | null {
   const [, sign, number] = /^([+-]?)(\d{1,3})$/.exec(value) ?? [];
   if (!number) return null;

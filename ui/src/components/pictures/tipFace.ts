@@ -1,7 +1,8 @@
 import type { ClientNode } from '../../backend/tree';
 import { avatarPicture } from './pictureCaches';
 
-// The `data-face` of an element with a tooltip: with it the tooltip shows the person's avatar, too.
+// Returns the value for an element's `data-face` attribute. With it, the element's tooltip also shows the
+// person's avatar.
 export function tipFace(connectionId: string, { meta: { uid, avatarHash } }: ClientNode): string | undefined {
   return uid && avatarHash ? JSON.stringify([connectionId, uid, avatarHash]) : undefined;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { judgeLevels } from './judgeLevels';
 
 test('a voice that only just reaches the threshold does not count as heard well', () => {
-  // The results after each of the levels, which come once a second.
+  // Passes one level a second to `judgeLevels`, and returns all results.
   const judged = (line: number | undefined, ...levels: number[]) => {
     const judge = judgeLevels(line);
     return levels.map((level, second) => judge(level, 1000 * second)).join(' ');

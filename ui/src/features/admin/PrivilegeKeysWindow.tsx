@@ -200,7 +200,7 @@ interface NewKey {
   description: string;
 }
 
-// Only the groups that people can be in; servers also keep templates and groups for query logins.
+// Selects the groups that people can join. Servers also have template groups, and groups for query logins.
 const forPeople = (groups: Group[]) => withUniqueNames(groups.filter(({ type }) => type === 1));
 
 async function askNewKey(

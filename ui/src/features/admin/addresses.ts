@@ -81,7 +81,8 @@ export function stillBanned(all: BanGroup[], lifted: BanGroup[], people: KnownCl
   );
 }
 
-// The people whose identities these bans contain, as far as the user may look them up.
+// Looks up the people who are banned by their identity. If the user may not search the server's database, the
+// result is empty.
 export async function peopleBehind(server: Server, bannings: BanGroup[]): Promise<KnownClient[]> {
   const uids = new Set(bannings.flatMap(({ bans }) => bans.flatMap(({ uid }) => uid ?? [])));
   const people: KnownClient[] = [];

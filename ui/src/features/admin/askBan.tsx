@@ -202,7 +202,7 @@ function BanPeopleFields({ isOne, wish, neighbours, twins, isOwn }: BanPeopleFie
   );
 }
 
-// Bans somebody who may be offline.
+// Opens the dialog to ban a known person, who may be offline.
 export function banKnown(server: Server, uid: string, name: string): void {
   const logins = server.tree.clients().filter(({ meta }) => meta.uid === uid && !meta.isSelf);
   if (logins.length > 0) return askBan(server, logins);

@@ -171,7 +171,7 @@ declare module '../../backend/channels' {
     'connection:list-queries': [OnServer, QueryLogin[]];
     'connection:create-query': [OnServer<{ username: string }>, { username: string; password: string }];
     'connection:delete-query': [OnServer<{ username: string }>, null];
-    // About 2,000 people at most, beginning with number `start`.
+    // Returns about 2,000 known people at most. `start` is the position of the first one.
     'connection:list-client-db': [OnServer<{ start?: number; duration?: number }>, KnownClient[]];
     'connection:find-client-db': [OnServer<{ pattern: string; byUniqueId?: boolean }>, KnownClient[]];
     'connection:get-client-db-info': [OnServer<{ clientDatabaseId: number }>, KnownClient | null];

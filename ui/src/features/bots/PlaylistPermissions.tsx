@@ -227,8 +227,8 @@ function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | n
   const { people, isComplete, isMore, failure } = usePeople(server, search);
   const isPlayer = ({ clientId }: Person) => server.tree.client(`u-${clientId}`)?.type === 'bot';
   const shown = people.filter((person) => person.uniqueId && !isPlayer(person));
-  // If the search finds only one person, that person is chosen. Nobody is chosen who is not visible in the
-  // list.
+  // If the search finds only one person, that person is selected. A person who is not in the visible list is
+  // never selected.
   const only = isComplete && search.trim() && shown.length === 1 ? shown[0] : undefined;
   const chosen = only ?? shown.find(({ key }) => key === picked) ?? null;
   useEffect(() => wish.set(chosen), [chosen?.key]);

@@ -87,7 +87,7 @@ declare module '../../backend/channels' {
       { general: Values; client?: Values },
     ];
     'bot:playlist-permission-clients': [OfPlaylist, number[]];
-    // `value: null` removes the permission.
+    // Sets a permission of a playlist. `value: null` removes it.
     'bot:playlist-set-permission': [
       OfPlaylist<{ clientDatabaseId?: number; permission: string; value: number | null }>,
       null,

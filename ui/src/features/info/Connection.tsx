@@ -11,7 +11,7 @@ interface Sample {
   loss: number;
 }
 
-// For both windows that show figures of a connection: requests them regularly while the window is visible.
+// Loads the figures of a connection, such as ping and traffic, again and again while the window is visible.
 export function useFigures<T>(ask: () => Promise<T>, pause: number, sampleOf: (figures: T) => Sample | null) {
   const [figures, setFigures] = useState<T | undefined>();
   const [failure, setFailure] = useState('');
@@ -37,7 +37,7 @@ export function useFigures<T>(ask: () => Promise<T>, pause: number, sampleOf: (f
   return { figures, failure: <Failure text={failure} />, samples: samples.current };
 }
 
-// The whole group can take the focus, so that the keyboard can scroll it: there is no button in it.
+// Contains all figures of a connection. It can get the focus, so that users can scroll it with the keyboard.
 export const AllFigures = ({ children }: { children: ReactNode }) => (
   <div className="all-figures" role="group" aria-label={t('info.connection')} tabIndex={0}>
     {children}

@@ -76,8 +76,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [sources, setSources] = useState<Source[] | null>(null);
   const [may, setMay] = useState({ screen: true, camera: true });
   const [hasPreview, setHasPreview] = useState(false); // a camera preview is open and hides all other choices
-  // A video that people here watch together has its own row above the chat, so the dialog does not offer to
-  // start one.
+  // Whether people in the channel already watch a video together. The dialog then does not offer to start
+  // another one.
   const isWatching = useStore(together).some((each) => each.server === server);
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);

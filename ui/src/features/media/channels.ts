@@ -46,7 +46,7 @@ export interface FoundVideo {
   published: string;
 }
 
-// Addresses in which "{video}" stands for the id of the video.
+// URL templates of the video site, in which "{video}" stands for the video's id.
 export interface VideoPlaces {
   player: string; // for an `<iframe>`
   page: string;
@@ -104,7 +104,8 @@ declare module '../../backend/channels' {
   }
   interface Events {
     'media:on-broadcasts': Of<{ broadcasts: Broadcast[] }>;
-    // `screen` and `camera`: how many of the viewers watch each; null = unknown.
+    // `viewers` are the people who watch the user's screen or camera. `screen` and `camera` are the numbers
+    // of viewers for each; null = unknown.
     'connection:on-own-stream-viewers-changed': Of<{ viewers: Viewer[] } & Record<Video, number | null>>;
     'media:on-local-broadcast-ended': Of<{
       mode: Video;

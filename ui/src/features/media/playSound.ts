@@ -14,7 +14,7 @@ export interface PlayedSound {
 // The program plays the sound, not the browser, so that deafening, the volume and the output device apply to
 // it.
 export function playSound(server: Server, track: MediaStreamTrack): PlayedSound {
-  // The browser decodes a track only if something plays it, so a muted element does.
+  // A muted audio element plays the track, because the browser only decodes tracks that are being played.
   const listener = new Audio();
   listener.muted = true;
   const listenTo = () => {

@@ -303,7 +303,8 @@ export class Session {
 
   private add(candidate: RTCIceCandidateInit): void {
     if (!this.connection.remoteDescription) {
-      // The server may repeat the same candidate again and again.
+      // The number of stored candidates is limited, because the server may repeat the same one again and
+      // again.
       if (this.early.length < mostCandidates) this.early.push(candidate);
     } else quietly(this.connection.addIceCandidate(candidate));
   }

@@ -19,8 +19,8 @@ export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
 
-// If a session fails within this time after the last pictures, its streams start again in a new session. This
-// may take several attempts, for example after a change of the network.
+// If a session fails and its last pictures are not older than this, its streams start again in a new session.
+// This may take several attempts, for example after a change of the network.
 const patience = 40_000; // milliseconds
 
 function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {

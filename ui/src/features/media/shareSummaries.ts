@@ -9,7 +9,7 @@ import { type Share, shares, stop, stopSound, viewers } from './shares';
 // Shows the user's shares in two windows. The channel tree may be in its own window, together with the user's
 // voice controls. Only the main window sends and receives streams, so it tells the other window about them.
 
-// What both windows show about each share.
+// The data about a share that both windows show.
 export interface ShareSummary {
   connectionId: string;
   video: Video;
@@ -41,7 +41,7 @@ function summaryOf({ server, video, name, sound, isHidden = false }: Share): Sha
 export const shareOf = ({ connectionId, video }: ShareSummary): Share | undefined =>
   shares.get().find((share) => share.server.id === connectionId && share.video === video);
 
-// For the main window: tells the other window what is shared, and does what the user asks for there.
+// For the main window: sends the list of shares to the window of the channel tree, and handles its requests.
 export function publishShares(): void {
   const tell = () => {
     shareSummaries.set(shares.get().map(summaryOf));

@@ -19,7 +19,7 @@ export function News() {
   useEffect(() => {
     if (!hasTurns) return;
     const timer = setInterval(() => {
-      // While the user points at the text, or has the keyboard focus on it, it does not change.
+      // The news item does not change while the pointer or the keyboard focus is on it.
       if (!document.hidden && !line.current?.matches(':hover, :focus-within')) setTurn((now) => now + 1);
     }, turnEvery);
     return () => clearInterval(timer);

@@ -20,7 +20,7 @@ export default function RenameGroupWindow({ params }: WindowProps) {
   const [expectUnchanged] = useState(() =>
     conflictCheck(t('permissionGroup.name'), before, async () => {
       const now = await readGroups(connectionId, target, true);
-      // If the group was deleted, the server refuses the new name.
+      // If the group was deleted, its old name is kept here, and the server refuses the new one.
       return now.find(({ id }) => id === groupId)?.name ?? before;
     }),
   );

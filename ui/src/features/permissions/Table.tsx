@@ -19,7 +19,7 @@ interface TableProps {
   rows: Row[];
   held: Held;
   values: Values;
-  // For people: the permissions that they have in effect, by permission id.
+  // Only for people: their permissions from all groups together, by permission id.
   effective?: ReadonlyMap<number, Effective>;
   nameSource?: (source: Source) => string;
 }
@@ -198,7 +198,8 @@ interface ReasonProps {
   nameSource: (source: Source) => string;
 }
 
-// Why a person has the permission or not: first the source that decides, then the ones that it overrules.
+// Explains why a person has a permission or not. The deciding group or channel comes first, and then those
+// that it overrides.
 function Reason({ permission, effective: { from, all }, nameSource }: ReasonProps) {
   return (
     <small className="reason">

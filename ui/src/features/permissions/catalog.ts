@@ -33,7 +33,7 @@ function spelledOut(name: string): string {
 export const permissionTitle = (name: string, description = ''): string =>
   textOr(`permission.${name}`, description || spelledOut(name));
 
-// Whether the value means yes or no, and not a number.
+// Whether a permission is a yes/no value and not a number.
 export const isSwitch = (name = ''): boolean => name.startsWith('b_');
 
 export const valueText = (permission: Pick<Permission, 'isSwitch'>, value: number): string =>

@@ -93,7 +93,8 @@ export function ambiguousNames(names: string[]): ReadonlySet<string> {
   return new Set(looks.filter((look, i) => places.get(look) !== i));
 }
 
-// Adds the numbers to the names of groups that look the same, so that nobody gives rights to the wrong group.
+// If several groups have names that look the same, adds their ids to the names. Otherwise users might give
+// permissions to the wrong group.
 export function withUniqueNames(groups: Group[]): Group[] {
   const keyOf = ({ type, name }: Group) => `${type} ${normalizedName(name)}`;
   const counts = new Map<string, number>();
@@ -105,6 +106,7 @@ export function withUniqueNames(groups: Group[]): Group[] {
   );
 }
 
-// Servers accept two groups with the same name, but users could not tell them apart.
+// Whether a group with this name already exists. Servers would accept the name again, but users could not
+// tell the groups apart.
 export const isTaken = (groups: Group[] | null | undefined, name: string): boolean =>
   groups?.some((group) => group.name.trim() === name.trim()) ?? false;

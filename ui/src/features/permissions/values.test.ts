@@ -34,7 +34,7 @@ test('clicking through fifty groups never shows the values of one under the name
   });
   for (let id = 1; id <= 50; id++) {
     values.show(group(id), `Group ${id}`);
-    // Some answers arrive while the user is still clicking.
+    // Some answers of the server arrive while the user is still clicking through the groups.
     if (id % 7 === 0) answers.pop()?.();
     await new Promise((done) => setTimeout(done));
   }

@@ -56,7 +56,7 @@ test('if the poke window would take the focus there is one notice for all pokes,
   expect(asked).toContainEqual(['app:go-to-pokes']);
   expect([told, notices.get()]).toEqual([[], []]);
 
-  // The user has read the poke in its window.
+  // The notice disappears when the user has read the poke in its window.
   emit('app:on-poke-waits', 'Ana');
   await vi.waitFor(() => expect(told).toHaveLength(1));
   listeners.forEach((listener) => listener({ channel: 'app:on-poke-received-updated', args: [[]] }));

@@ -62,7 +62,7 @@ function Scene({ server }: { server: Server }) {
 
 type Change = (wish: SpatialRequest) => Promise<void>;
 
-// Where the others stand around the listener, seen from above.
+// A map of the people around the listener, seen from above. The user can drag them.
 function Plane({ server, scene, change }: { server: Server; scene: OwnScene; change: Change }) {
   const own = useStore(server.tree.self)?.parentId ?? '';
   const plane = useRef<HTMLDivElement>(null);

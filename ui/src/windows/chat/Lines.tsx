@@ -83,7 +83,7 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     return () => observer.disconnect();
   }, []);
 
-  // While the left mouse button is held, the user selects text.
+  // Holds back new messages while the user selects text with the mouse or points at a link or button.
   function holdLines({ target, buttons }: PointerEvent): void {
     if (buttons & 1 || (target as Element).closest('a, button')) onPointerMove();
   }

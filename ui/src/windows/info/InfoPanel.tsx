@@ -135,7 +135,7 @@ function ServerDetails({ server }: { server: Server }) {
       </h2>
       <Facts
         facts={[
-          // While the server is disconnected, these numbers are hidden.
+          // While the server is disconnected, the numbers of people and channels are unknown and not shown.
           [t('info.people'), isConnected && t('info.peopleOf', { count: people, max: info.maxClients })],
           [t('info.channels'), isConnected && channels],
           [t('info.online'), isConnected && uptime(info.onlineSince)],
@@ -281,7 +281,8 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
             t('info.connection'),
             typeof info?.ping === 'number' && (
               <button className="link-btn" onClick={() => showClientConnection(server, client)}>
-                {/* The ping is 0 for users of this program, since it does not tell servers its ping. */}
+                {/* A ping of 0 means that it is unknown. People who use this program always have 0, because
+                    it does not report its ping to servers. */}
                 {info.ping > 0 ? (
                   <>
                     <Signal quality={qualityOf(info.ping)} /> {formatMilliseconds(info.ping)}

@@ -121,8 +121,8 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
       >
         <Icon size={14} role="img" aria-label={status} {...(Icon === Circle && dot)} />
         <span dir="auto">{label}</span>
-        {/* The space for these icons is always reserved. Otherwise a new icon would move the × of the next
-            tab under the pointer. */}
+        {/* The icons of a tab always take up space, even if there are none. Otherwise a new icon would move
+            the × of the next tab under the pointer. */}
         <span className="signs">
           {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
           {/* If there are unread private messages, only these are counted. They are more urgent than messages

@@ -109,7 +109,7 @@ const nowIn = ({ tree }: Server): string =>
 export const along = (server: Server): string[] =>
   features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
 
-// Puts the name of the server before the text if there are several servers.
+// Adds the server's name to a text if the user is connected to several servers.
 export function named({ id }: Server, text: string): string {
   const { list } = connections.get();
   const tab = list.length > 1 && list.find((each) => each.id === id);
