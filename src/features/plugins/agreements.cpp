@@ -63,7 +63,7 @@ Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifes
     });
 }
 
-std::optional<bool> may_read_digits(const fs::path& data_dir, const std::string& id) {
+std::optional<bool> may_hear_number_pad(const fs::path& data_dir, const std::string& id) {
     auto decided = texts_at(read_json_file(data_dir, file), id);
     if (std::ranges::count(decided, digits)) return true;
     if (std::ranges::count(decided, no_digits)) return false;

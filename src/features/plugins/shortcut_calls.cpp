@@ -150,7 +150,7 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
         if (std::ranges::any_of(own.accelerators, reads_digits)) {
             auto decided =
                 CO_TRY(co_await runtime.on_pool([data = plugins.needs.data_dir, id = plugin->manifest.id] {
-                    return may_read_digits(data, id);
+                    return may_hear_number_pad(data, id);
                 }));
             may_read = decided.value_or(false);
             has_to_ask = !decided;

@@ -125,7 +125,7 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         // The user has to agree before a plugin may use digits as shortcuts. If they refuse, the program asks
         // again when the plugin is next switched on. If they agree, it never asks again.
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
-        EXPECT_FALSE(may_read_digits(folder.path, "demo"));
+        EXPECT_FALSE(may_hear_number_pad(folder.path, "demo"));
         EXPECT_TRUE(decide_on_digits(folder.path, "demo", true));
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
         watch_shortcuts(plugins, keys, plugin);
