@@ -70,7 +70,7 @@ std::optional<bool> may_hear_number_pad(const fs::path& data_dir, const std::str
     return {};
 }
 
-Result<> decide_on_digits(const fs::path& data_dir, const std::string& id, bool may_read) {
+Result<> decide_on_number_pad(const fs::path& data_dir, const std::string& id, bool may_read) {
     return change_notes(data_dir, file, [&](Json& notes) {
         auto decided = texts_at(notes, id);
         std::erase_if(decided, [](auto& each) { return each == digits || each == no_digits; });

@@ -24,7 +24,7 @@ Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifes
 // would hear these keys in other programs, too, so the user is asked. nullopt = not asked yet. After a
 // refusal the user is asked again the next time that they switch the plugin on.
 std::optional<bool> may_hear_number_pad(const fs::path& data_dir, const std::string& id);
-Result<> decide_on_digits(const fs::path& data_dir, const std::string& id, bool may_read);
+Result<> decide_on_number_pad(const fs::path& data_dir, const std::string& id, bool may_read);
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id);
 

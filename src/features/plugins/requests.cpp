@@ -59,7 +59,7 @@ Task<Json> answer_digits(PluginList list, TalkKeys& keys, IpcRequest& request) {
     if (!plugin || !plugin->wants_digits) co_return Json();
     CO_TRY(co_await list.program.runtime.on_pool(
         [data = list.program.data, id = plugin->manifest.id, may = flag_at(request.payload, "allowed")] {
-            return decide_on_digits(data, id, may);
+            return decide_on_number_pad(data, id, may);
         }));
     watch_shortcuts(list.plugins, keys, plugin);
     co_return Json();

@@ -115,7 +115,7 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         co_await until([&] { return keyboard.watched.contains(f8); });
         for (KeyCode digit : {numpad5, numpad6, separator}) EXPECT_FALSE(keyboard.watched.contains(digit));
 
-        EXPECT_TRUE(decide_on_digits(folder.path, "demo", false));
+        EXPECT_TRUE(decide_on_number_pad(folder.path, "demo", false));
         // allowed, since the digit types nothing together with Ctrl
         EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));
         co_await until([&] { return keyboard.watched.contains(numpad5) && !plugin->wants_digits; });
@@ -126,7 +126,7 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         // again when the plugin is next switched on. If they agree, it never asks again.
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
         EXPECT_FALSE(may_hear_number_pad(folder.path, "demo"));
-        EXPECT_TRUE(decide_on_digits(folder.path, "demo", true));
+        EXPECT_TRUE(decide_on_number_pad(folder.path, "demo", true));
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
         watch_shortcuts(plugins, keys, plugin);
         co_await until([&] { return keyboard.watched.contains(numpad6); });
