@@ -38,7 +38,7 @@ Task<Json> PluginList::as_json() const {
         auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
         if (plugin && plugin->stage == RunningPlugin::Stage::starting) entry["starting"] = true;
         if (plugin && !plugin->mistake.empty()) entry["mistake"] = plugin->mistake;
-        if (plugin && plugin->wants_digits) entry["wantsDigits"] = true;
+        if (plugin && plugin->wants_number_pad) entry["wantsDigits"] = true;
         if (new_permissions) entry["newPermissions"] = *new_permissions;
         if (!catalog_id.empty()) entry["catalogId"] = catalog_id;
         const bool is_unreadable = !installed.problem.text.empty();

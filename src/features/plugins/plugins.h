@@ -36,8 +36,8 @@ struct RunningPlugin {
     // Before this time one window may open in spite of `unwanted_until`, because the user has pressed the
     // plugin's shortcut.
     Time wanted_until{};
-    bool wants_digits = false;  // it wants keys of the number pad: the user has to be asked
-    std::string mistake;        // the first error that its script did not catch: parts of it may not work
+    bool wants_number_pad = false;  // it wants keys of the number pad: the user has to be asked
+    std::string mistake;            // the first error that its script did not catch: parts of it may not work
 
     Result<> still_runs() const;  // fails once the plugin is over: check it after each wait in a call
 

@@ -56,7 +56,7 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
 // The user's answer to the question whether the plugin may hear keys of the number pad.
 Task<Json> answer_digits(PluginList list, TalkKeys& keys, IpcRequest& request) {
     auto plugin = list.plugins.find(text_at(request.payload, "id"));
-    if (!plugin || !plugin->wants_digits) co_return Json();
+    if (!plugin || !plugin->wants_number_pad) co_return Json();
     CO_TRY(co_await list.program.runtime.on_pool(
         [data = list.program.data, id = plugin->manifest.id, may = flag_at(request.payload, "allowed")] {
             return decide_on_number_pad(data, id, may);

@@ -155,7 +155,7 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
             may_read = decided.value_or(false);
             has_to_ask = !decided;
         }
-        if (std::exchange(plugin->wants_digits, has_to_ask) != has_to_ask) plugins.changed();
+        if (std::exchange(plugin->wants_number_pad, has_to_ask) != has_to_ask) plugins.changed();
 
         // Several plugins may use the same keys, so each name has the plugin's id in it.
         const std::string beginning = "plugin " + plugin->manifest.id + " \"";

@@ -111,14 +111,14 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         auto plugin = plugins.find("demo");
         for (auto accelerator : {"Num5", "Shift+Num6", "vk108", "F8"})
             EXPECT_TRUE(CO_TRY(co_await ask("register", accelerator))) << accelerator;
-        co_await until([&] { return plugin->wants_digits; });
+        co_await until([&] { return plugin->wants_number_pad; });
         co_await until([&] { return keyboard.watched.contains(f8); });
         for (KeyCode digit : {numpad5, numpad6, separator}) EXPECT_FALSE(keyboard.watched.contains(digit));
 
         EXPECT_TRUE(decide_on_number_pad(folder.path, "demo", false));
         // allowed, since the digit types nothing together with Ctrl
         EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));
-        co_await until([&] { return keyboard.watched.contains(numpad5) && !plugin->wants_digits; });
+        co_await until([&] { return keyboard.watched.contains(numpad5) && !plugin->wants_number_pad; });
         EXPECT_TRUE(keyboard.watched.contains(ctrl));
         EXPECT_FALSE(keyboard.watched.contains(numpad6));
 
