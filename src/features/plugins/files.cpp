@@ -200,7 +200,7 @@ bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before) {
            stored_in_browser(folders) > stored_before + left_for_settings;
 }
 
-void make_room(const BrowserFolders& folders) {
+void delete_browser_data(const BrowserFolders& folders) {
     std::error_code ignored;
     for (auto& folder : folders)
         if (!check_space(folder.parent_path(), 0)) fs::remove_all(folder, ignored);

@@ -43,6 +43,6 @@ using BrowserFolders = std::array<fs::path, 2>;  // the folder with the least im
 std::uintmax_t stored_in_browser(const BrowserFolders& folders);
 // Whether the disk is almost full and the plugin has stored a lot since `stored_before` was measured.
 bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before);
-void make_room(const BrowserFolders& folders);
+void delete_browser_data(const BrowserFolders& folders);
 
 }  // namespace kq

@@ -350,7 +350,7 @@ Task<> Plugins::end_flood(Pointer plugin) {
     auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
     co_await needs.desktop.window_labels();            // answered only after the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
-        make_room(folders);
+        delete_browser_data(folders);
         return {};
     });
     co_return Result<>();
