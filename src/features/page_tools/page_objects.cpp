@@ -88,7 +88,7 @@ void PageObjects::add_menu_commands(const std::function<void(std::string command
     add("menu|new", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         const Json* given = member(arguments, "options");
         const Json options = given ? *given : Json::object();
-        CO_TRY(make_room());
+        CO_TRY(check_object_limit());
         Entry entry{
             .window = window, .kind = text_at(arguments, "kind"), .keys = text_at(options, "accelerator")};
         constexpr std::string_view kinds[] = {"Menu", "Submenu", "MenuItem", "Check", "Icon", "Predefined"};
@@ -112,7 +112,7 @@ void PageObjects::add_menu_commands(const std::function<void(std::string command
     });
     // The default menu is empty: each page adds its own entries.
     add("menu|create_default", [this](const std::string& window, auto&) -> Task<Json> {
-        CO_TRY(make_room());
+        CO_TRY(check_object_limit());
         auto number = ++last_number;
         entries.emplace(number, Entry{.window = window, .kind = "Menu", .id = std::to_string(number)});
         co_return Json{number, std::to_string(number)};
@@ -213,7 +213,7 @@ void PageObjects::add_tray_commands(const std::function<void(std::string command
     add("tray|new", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         const Json* given = member(arguments, "options");
         const Json options = given ? *given : Json::object();
-        CO_TRY(make_room());
+        CO_TRY(check_object_limit());
         PanelIcon icon{.window = window};
         icon.look.icon_png = CO_TRY(picture_png(window, options));
         icon.look.tooltip = text_at(options, "tooltip");
@@ -283,7 +283,7 @@ Task<Json> PageObjects::add_picture(std::string window, std::string file) {
 }
 
 Result<Json> PageObjects::keep_picture(const std::string& window, QImage image) {
-    TRY(make_room());
+    TRY(check_object_limit());
     pictures.emplace(++last_number, Picture{window, std::move(image)});
     return last_number;
 }
@@ -309,7 +309,7 @@ Result<> PageObjects::put_entries(const std::string& window, const Json& argumen
     return {};
 }
 
-Result<> PageObjects::make_room() const {
+Result<> PageObjects::check_object_limit() const {
     if (pictures.size() + entries.size() + icons.size() < 1000) return {};
     return fail("Too many resources: close some");
 }

@@ -57,7 +57,7 @@ class PageObjects {
     Result<Json> keep_picture(const std::string& window, QImage image);
     Result<std::string> picture_png(const std::string& window, const Json& arguments);
     Result<> put_entries(const std::string& window, const Json& arguments, std::size_t place);
-    Result<> make_room() const;
+    Result<> check_object_limit() const;
     bool holds(Number outer, Number inner) const;
     Json reference(Number number) const;  // [rid, id, kind]
     std::vector<MenuItem> menu_items(Number menu) const;
