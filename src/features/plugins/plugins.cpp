@@ -332,7 +332,7 @@ Task<> Plugins::watch(Pointer plugin) {
         // The plugin may have been stopped and started again during this check. Then its new run needs the
         // stored data.
         if (plugin->stage != Stage::running) co_return Result<>();
-        if (is_flood) co_return co_await end_flood(plugin);
+        if (is_flood) co_return co_await end_for_full_disk(plugin);
         auto answer = co_await ask_host(
             [key = plugin->key](PluginHost& there) { return there.ask_how_it_is(key, patience_for_look); });
         if (plugin->stage != Stage::running || answer.has_value() == error_of(id).text.empty()) continue;
@@ -345,7 +345,7 @@ Task<> Plugins::watch(Pointer plugin) {
 }
 
 // Ends the plugin and deletes what its pages have stored, as browsers do when the disk is full.
-Task<> Plugins::end_flood(Pointer plugin) {
+Task<> Plugins::end_for_full_disk(Pointer plugin) {
     enter(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
     co_await needs.desktop.window_labels();            // answered only after the plugin's windows have closed

@@ -137,7 +137,7 @@ class Plugins {
     std::function<void(std::string text, std::string script)> hear_browser(const Pointer& plugin,
                                                                            std::string page);
     Task<> watch(Pointer plugin);
-    Task<> end_flood(Pointer plugin);
+    Task<> end_for_full_disk(Pointer plugin);
     void enter(Pointer plugin, RunningPlugin::Stage stage, const Error& failure = {});
 
     std::map<std::string, Handler> handlers;
