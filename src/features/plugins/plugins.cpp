@@ -116,7 +116,7 @@ void Plugins::serve(std::string op, Handler handler) {
 // Limits how much time a plugin takes from the runtime thread, which also carries the voice. After each call
 // the other tasks of the thread get their turn first. Then the time of the call is known, and the longer it
 // took, the longer the plugin's next call has to wait.
-boost::asio::awaitable<void> Plugins::share_thread(Pointer plugin) {
+boost::asio::awaitable<void> Plugins::limit_thread_time(Pointer plugin) {
     auto& runtime = needs.runtime;
     auto turn = co_await plugin->turn.take(runtime);
     auto next = plugin->rested_at - most_ahead;
@@ -133,7 +133,7 @@ Task<Json> Plugins::carry_out(std::string key, std::string op, Json arguments) {
     if (!plugin) co_return fail("Plugin not running");
     auto handler = handlers.find(op);
     if (handler == handlers.end()) co_return fail("Unbekannte Plugin-Funktion: " + op);
-    co_await share_thread(plugin);
+    co_await limit_thread_time(plugin);
     CO_TRY(plugin->still_runs());
     co_return co_await handler->second({std::move(plugin), std::move(arguments)});
 }

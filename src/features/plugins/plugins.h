@@ -49,7 +49,7 @@ struct RunningPlugin {
     Seats seats;
 
     Turns turn{1};     // calls begin one after the other
-    Time rested_at{};  // when the next call may begin, see `share_thread`
+    Time rested_at{};  // when the next call may begin, see `limit_thread_time`
 
     std::string key, questions;  // see PluginHost::Opened
     Scope until_next_stage;
@@ -129,7 +129,7 @@ class Plugins {
     template <class Work>
     auto ask_host(Work work);  // runs a task on the host's thread and waits for it
     Pointer find_by_key(std::string_view key) const;
-    boost::asio::awaitable<void> share_thread(Pointer plugin);
+    boost::asio::awaitable<void> limit_thread_time(Pointer plugin);
     Task<Json> carry_out(std::string key, std::string op, Json arguments);
     Task<> start_after(InstalledPlugin installed, Pointer earlier);
     Task<> bring_up(Pointer plugin, Pointer earlier);
