@@ -547,7 +547,7 @@ Task<Json> PluginHost::ask(std::string key, std::string method, Json arguments, 
     co_return co_await state->ask(page, std::move(method), json_text(arguments), patience);
 }
 
-Task<> PluginHost::ask_how_it_is(std::string key, Clock::duration patience) {
+Task<> PluginHost::check_responsive(std::string key, Clock::duration patience) {
     auto page = state->find(key);
     if (!page) co_return fail("Plugin not running");
     auto answer = co_await state->ask(page, "ping", "{}", patience);

@@ -74,7 +74,7 @@ class PluginHost {
     Task<Json> ask(std::string key, std::string method, Json arguments, Clock::duration patience);
     // Checks that the page still reacts. Fails if it hangs in an endless loop. A page that waits for an
     // answer of the program or of the user is fine.
-    Task<> ask_how_it_is(std::string key, Clock::duration patience);
+    Task<> check_responsive(std::string key, Clock::duration patience);
     // Writes a warning into the log, among the plugin's own lines and within the same rate limit.
     void warn(const std::string& key, std::string_view text);
     // Sends an event to the page. A page that is not connected or reads too slowly misses it.

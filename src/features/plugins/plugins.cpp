@@ -333,8 +333,9 @@ Task<> Plugins::watch(Pointer plugin) {
         // stored data.
         if (plugin->stage != Stage::running) co_return Result<>();
         if (is_flood) co_return co_await end_for_full_disk(plugin);
-        auto answer = co_await ask_host(
-            [key = plugin->key](PluginHost& there) { return there.ask_how_it_is(key, patience_for_look); });
+        auto answer = co_await ask_host([key = plugin->key](PluginHost& there) {
+            return there.check_responsive(key, patience_for_look);
+        });
         if (plugin->stage != Stage::running || answer.has_value() == error_of(id).text.empty()) continue;
         if (answer)
             errors.erase(id);
@@ -366,7 +367,7 @@ boost::asio::awaitable<void> Plugins::stop(std::string id) {
     auto answer = Result<Json>();
     if (was_silent)
         if (auto there = co_await ask_host([key = plugin->key](PluginHost& there) {
-                return there.ask_how_it_is(key, patience_for_silent);
+                return there.check_responsive(key, patience_for_silent);
             });
             !there)
             answer = std::unexpected(there.error());
