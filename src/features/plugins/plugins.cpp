@@ -88,7 +88,7 @@ PluginHost& Plugins::make_host() {
     auto lost = [this](std::string key) {
         needs.runtime.post([this, key = std::move(key)] {
             if (auto plugin = find_by_key(key))
-                enter(plugin, Stage::over, make_error("failure.pluginCrashed"));
+                set_stage(plugin, Stage::over, make_error("failure.pluginCrashed"));
         });
     };
     auto mistaken = [this](std::string key, std::string mistake) {
@@ -194,7 +194,7 @@ Error Plugins::error_of(const std::string& id) const {
 
 // The one place that changes the stage of a plugin. `failure` says why the plugin has ended by itself, or
 // what went wrong when it was stopped.
-void Plugins::enter(Pointer plugin, Stage stage, const Error& failure) {
+void Plugins::set_stage(Pointer plugin, Stage stage, const Error& failure) {
     if (plugin->stage == Stage::over) return;
     const Stage before = std::exchange(plugin->stage, stage);
     auto& id = plugin->manifest.id;
@@ -231,7 +231,7 @@ Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
     changed();
 
     auto result = co_await bring_up(plugin, std::move(earlier));
-    result ? enter(plugin, Stage::running) : enter(plugin, Stage::over, result.error());
+    result ? set_stage(plugin, Stage::running) : set_stage(plugin, Stage::over, result.error());
     if (auto error = error_of(id); !error.text.empty()) co_return std::unexpected(error);
     co_return plugin->still_runs();
 }
@@ -243,7 +243,7 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
             return prepare_folder(data, id, folder);
         }));
     turn.reset();
-    if (!manifest) enter(plugin, Stage::over);
+    if (!manifest) set_stage(plugin, Stage::over);
     CO_TRY(plugin->still_runs());
     plugin->manifest = std::move(*manifest);
     warn_of_unknown_permissions(plugin->manifest);
@@ -347,7 +347,7 @@ Task<> Plugins::watch(Pointer plugin) {
 
 // Ends the plugin and deletes what its pages have stored, as browsers do when the disk is full.
 Task<> Plugins::end_for_full_disk(Pointer plugin) {
-    enter(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
+    set_stage(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
     co_await needs.desktop.window_labels();            // answered only after the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
@@ -361,9 +361,9 @@ boost::asio::awaitable<void> Plugins::stop(std::string id) {
     const bool was_silent = errors.erase(id) > 0;
     auto plugin = find(id);
     if (!plugin) co_return;
-    if (plugin->stage == Stage::starting) co_return enter(plugin, Stage::over);
+    if (plugin->stage == Stage::starting) co_return set_stage(plugin, Stage::over);
     if (plugin->stage == Stage::stopping) co_return co_await wait_for_end(needs.runtime, plugin->scope);
-    enter(plugin, Stage::stopping);
+    set_stage(plugin, Stage::stopping);
     auto answer = Result<Json>();
     if (was_silent)
         if (auto there = co_await ask_host([key = plugin->key](PluginHost& there) {
@@ -373,12 +373,12 @@ boost::asio::awaitable<void> Plugins::stop(std::string id) {
             answer = std::unexpected(there.error());
     if (answer) answer = co_await ask(plugin, "deactivate", patience_for_end);
     if (!answer) log_warning("[plugins] deactivate failed for " + id + ": " + answer.error().text);
-    enter(plugin, Stage::over, answer ? Error() : answer.error());
+    set_stage(plugin, Stage::over, answer ? Error() : answer.error());
 }
 
 void Plugins::stop_all() {
     is_over = true;
-    while (!running.empty()) enter(running.back(), Stage::over);
+    while (!running.empty()) set_stage(running.back(), Stage::over);
 }
 
 void Plugins::start_all(std::vector<InstalledPlugin> installed) {

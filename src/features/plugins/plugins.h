@@ -21,8 +21,8 @@ namespace kq {
 // If a call changes something outside of the plugin's page, the change must end with the plugin: register a
 // function in `scope` that undoes it. If the plugin has already stopped, `scope` calls this function at once.
 struct RunningPlugin {
-    // The stages follow each other in this order, and `over` may follow any of them. `Plugins::enter` changes
-    // them.
+    // The stages follow each other in this order, and `over` may follow any of them. `Plugins::set_stage`
+    // changes them.
     enum class Stage { starting, running, stopping, over };
 
     PluginManifest manifest;
@@ -138,7 +138,7 @@ class Plugins {
                                                                            std::string page);
     Task<> watch(Pointer plugin);
     Task<> end_for_full_disk(Pointer plugin);
-    void enter(Pointer plugin, RunningPlugin::Stage stage, const Error& failure = {});
+    void set_stage(Pointer plugin, RunningPlugin::Stage stage, const Error& failure = {});
 
     std::map<std::string, Handler> handlers;
     std::vector<Pointer> running;
