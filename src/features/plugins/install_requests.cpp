@@ -38,7 +38,7 @@ std::string shown_plugin(const PluginManifest& manifest) {
 }
 
 // A plugin that has been copied or unpacked, and is ready to be installed.
-struct Arrival {
+struct PreparedPlugin {
     std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" if the user has picked a file
     Json archive = nullptr;       // the `archive_marks` of its download
@@ -50,11 +50,11 @@ struct Arrival {
 // New plugins that wait until the user has agreed to replace an installed plugin. The key is a random name
 // that only the page with the question knows. The new plugin's files are copied before the question, because
 // the original files may change before the user answers.
-using Questions = std::map<std::string, Arrival>;
+using Questions = std::map<std::string, PreparedPlugin>;
 
-std::string wait_for_answer(std::shared_ptr<Questions> questions, Scope page, Arrival arrival) {
+std::string wait_for_answer(std::shared_ptr<Questions> questions, Scope page, PreparedPlugin prepared) {
     auto name = random_hex(16);
-    questions->emplace(name, std::move(arrival));
+    questions->emplace(name, std::move(prepared));
     page.at_end([questions, name] { questions->erase(name); });
     return name;
 }
@@ -76,8 +76,8 @@ Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path sourc
 
 // Installs the plugin. An update keeps the stored data, and the plugin stays switched on or off. If a plugin
 // from the catalog replaces one from another source with the same id, it counts as new and is switched off.
-Task<Json> install(Installer installer, Arrival arrival, Scope page) {
-    auto& [staged, catalog_id, archive, replaces] = arrival;
+Task<Json> install(Installer installer, PreparedPlugin prepared, Scope page) {
+    auto& [staged, catalog_id, archive, replaces] = prepared;
     auto& list = installer.list;
     auto& runtime = list.program.runtime;
     const auto folder = list.plugins.folder(), data = list.program.data;
@@ -94,7 +94,7 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     if (replaces && old && !is_same_offer && *replaces != old_id) {
         WordValues values{
             {"name", shown_plugin(old->manifest)}, {"other", shown_plugin(staged->manifest)}, {"id", old_id}};
-        values.emplace_back("question", wait_for_answer(installer.questions, page, std::move(arrival)));
+        values.emplace_back("question", wait_for_answer(installer.questions, page, std::move(prepared)));
         co_return fail("failure.pluginReplaces", std::move(values), takes_a_place);
     }
     const bool was_running = old && list.plugins.find(old_id);
@@ -164,15 +164,16 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     tell(1, "Plugin wird installiert…");
     auto marks = Json::object();
     for (auto name : archive_marks) marks[name] = answer.header(name);
-    Arrival arrival{CO_TRY(co_await stage(list, archive)), catalog_id, marks,
-                    optional_text_at(request.payload, "replaces")};
-    co_return co_await install(installer, std::move(arrival), request.page);
+    PreparedPlugin prepared{CO_TRY(co_await stage(list, archive)), catalog_id, marks,
+                            optional_text_at(request.payload, "replaces")};
+    co_return co_await install(installer, std::move(prepared), request.page);
 }
 
 Task<Json> install_file(Installer installer, IpcRequest& request) {
-    Arrival arrival{.staged = CO_TRY(co_await stage(installer.list, text_or_member(request.payload, "path"))),
-                    .replaces = optional_text_at(request.payload, "replaces")};
-    co_return co_await install(installer, std::move(arrival), request.page);
+    PreparedPlugin prepared{
+        .staged = CO_TRY(co_await stage(installer.list, text_or_member(request.payload, "path"))),
+        .replaces = optional_text_at(request.payload, "replaces")};
+    co_return co_await install(installer, std::move(prepared), request.page);
 }
 
 // Takes the user's answer to the question that `install` has asked. Without `replaces` the user has refused,
