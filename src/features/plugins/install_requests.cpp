@@ -30,7 +30,7 @@ std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
             }};
 }
 
-constexpr const char* takes_a_place = "plugin-replaces";
+constexpr const char* replaces_other_plugin = "plugin-replaces";
 
 std::string shown_plugin(const PluginManifest& manifest) {
     auto shown = person_name(manifest.name + " " + manifest.version);
@@ -95,7 +95,7 @@ Task<Json> install(Installer installer, PreparedPlugin prepared, Scope page) {
         WordValues values{
             {"name", shown_plugin(old->manifest)}, {"other", shown_plugin(staged->manifest)}, {"id", old_id}};
         values.emplace_back("question", wait_for_answer(installer.questions, page, std::move(prepared)));
-        co_return fail("failure.pluginReplaces", std::move(values), takes_a_place);
+        co_return fail("failure.pluginReplaces", std::move(values), replaces_other_plugin);
     }
     const bool was_running = old && list.plugins.find(old_id);
     co_await list.plugins.stop(old_id);  // the old plugin may run even if its folder has been deleted
