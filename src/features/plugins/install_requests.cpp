@@ -21,7 +21,7 @@ constexpr std::array archive_marks = {"etag", "last-modified", "content-length"}
 
 // Lets the thread pool destroy the object: its destructor deletes files, and that may take long.
 template <class T>
-std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
+std::shared_ptr<T> destroyed_on_pool(Runtime& runtime, std::unique_ptr<T> object) {
     return {object.release(), [&runtime](T* last) {
                 runtime.spawn([&runtime, last = std::unique_ptr<T>(last)]() mutable -> Task<> {
                     co_await runtime.on_pool([last = std::move(last)]() mutable { last.reset(); });
@@ -68,10 +68,10 @@ struct Installer {
 // else waits if the user's file lies on a broken network share.
 Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path source) {
     auto& runtime = list.program.runtime;
-    co_return ends_in_pool(runtime,
-                           CO_TRY(co_await runtime.on_thread([folder = list.plugins.folder(), source] {
-                               return StagedPlugin::from(folder, source);
-                           })));
+    co_return destroyed_on_pool(runtime,
+                                CO_TRY(co_await runtime.on_thread([folder = list.plugins.folder(), source] {
+                                    return StagedPlugin::from(folder, source);
+                                })));
 }
 
 // Installs the plugin. An update keeps the stored data, and the plugin stays switched on or off. If a plugin
@@ -145,8 +145,8 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
         emit_event(events, "soundpack:on-download-progress",
                    {{"catalogId", catalog_id}, {"progress", progress}, {"message", message}});
     };
-    auto scratch =
-        ends_in_pool(list.program.runtime, std::make_unique<ScratchPath>(list.program.data, "tkq-plugin"));
+    auto scratch = destroyed_on_pool(list.program.runtime,
+                                     std::make_unique<ScratchPath>(list.program.data, "tkq-plugin"));
     const auto archive = scratch->path / "plugin.zip";
     std::error_code ignored;  // if this folder cannot be created, the download fails
     fs::create_directory(scratch->path, ignored);
