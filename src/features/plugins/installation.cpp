@@ -66,7 +66,7 @@ Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
 
 // Copies what the plugin has stored into the folder of its new version. Stored files replace files of the new
 // version that have the same names.
-Result<> take_over(const fs::path& old, const fs::path& folder) {
+Result<> copy_stored_data(const fs::path& old, const fs::path& folder) {
     std::error_code ignored;
     for (const char* item : {"storage.json", "sounds"}) {
         auto from = old / item, to = folder / item;
@@ -129,7 +129,7 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
     // Keeps the stored data of the old plugin. If no plugin is replaced, the folder may still have the data
     // of a plugin that has lost its manifest.
-    TRY(take_over(old ? old->folder : place, folder));
+    TRY(copy_stored_data(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
 
