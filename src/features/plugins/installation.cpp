@@ -79,7 +79,7 @@ Result<> copy_stored_data(const fs::path& old, const fs::path& folder) {
 
 // Makes a folder and all folders in it writable, so that they can be deleted, even if the user has made some
 // of them read-only. Returns an error if a folder still cannot be deleted.
-Result<> open_for_removal(const fs::path& folder) {
+Result<> make_folders_writable(const fs::path& folder) {
     std::error_code error;
     if (!fs::is_directory(fs::symlink_status(folder, error))) return {};
     fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, error);
@@ -87,7 +87,7 @@ Result<> open_for_removal(const fs::path& folder) {
     if (!error && !is_empty && ::access(folder.c_str(), W_OK | X_OK) != 0)
         error = {errno, std::generic_category()};
     if (error) return fail(valid_text(folder.filename().string()) + ": " + error.message());
-    for (auto& inner : folders_in(folder)) TRY(open_for_removal(inner));
+    for (auto& inner : folders_in(folder)) TRY(make_folders_writable(inner));
     return {};
 }
 
@@ -159,7 +159,7 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 
 Result<> remove_plugin_folder(const fs::path& folder) {
     auto open = expect_data_folder(folder);  // a plugin on a missing disk must not count as deleted
-    if (open) open = open_for_removal(folder);
+    if (open) open = make_folders_writable(folder);
     if (!open) return fail("failure.pluginRemove", {{"reason", open.error()}});
     // Rename the folder before deleting it, so that the plugin list never shows a plugin that is half
     // deleted. If the program is killed while it deletes the files, the next start deletes the rest.
