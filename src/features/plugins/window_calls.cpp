@@ -170,7 +170,7 @@ std::uint16_t port_of(const std::string& address) {
 }
 
 // Fails if no server answers at the address. A slow server is no failure: the page waits for it.
-Task<> expect_server(Runtime& runtime, std::string address) {
+Task<> check_server_answers(Runtime& runtime, std::string address) {
     const auto host = address_host(address), port = ":" + std::to_string(port_of(address));
     for (std::string each : {"127.0.0.1", "[::1]"}) {
         if (host != "localhost" && !each.contains(host)) continue;
@@ -230,7 +230,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
     auto& runtime = calls.plugins.needs.runtime;
     auto turn = co_await own.work.wait(runtime, plugin->scope, work_of_window);
     // If no server answers, the window opens all the same, and its page tells the user.
-    auto reached = co_await expect_server(runtime, address);
+    auto reached = co_await check_server_answers(runtime, address);
     CO_TRY(plugin->still_runs());
 
     auto& open = own.open;
