@@ -100,7 +100,7 @@ void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     calls.desktop.change_window(window.label, std::move(change));
 }
 
-bool may_come(WindowCalls& calls, RunningPlugin& plugin, Number number) {
+bool may_appear(WindowCalls& calls, RunningPlugin& plugin, Number number) {
     const Time now = calls.plugins.needs.runtime.now();
     if (now >= plugin.unwanted_until) return true;
     if (now >= plugin.wanted_until) return false;
@@ -238,7 +238,8 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         calls.desktop.change_window(found->second.label, {.address = address});
         co_return reached;
     }
-    if (!may_come(calls, *plugin, number) || open.size() >= most_windows || !own.openings.take(runtime.now()))
+    if (!may_appear(calls, *plugin, number) || open.size() >= most_windows ||
+        !own.openings.take(runtime.now()))
         co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
@@ -332,7 +333,7 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
 
     const std::string label = found->second.label;
     auto change = change_of(action, arguments);
-    if (change && comes_forward(*change) && !may_come(*calls, *call.plugin, number)) co_return Json();
+    if (change && comes_forward(*change) && !may_appear(*calls, *call.plugin, number)) co_return Json();
     if (change)
         change_window(*calls, found->second, std::move(*change));
     else if (action == "close" || action == "destroy")
