@@ -118,7 +118,7 @@ void note_closed(WindowCalls& calls, RunningPlugin& plugin) {
     plugin.unwanted_until = now + time_without_windows;
 }
 
-void clear_question(WindowCalls& calls) {
+void raise_questions(WindowCalls& calls) {
     for (auto& wish : calls.windows.plain_questions.all())
         if (!wish.value.empty()) calls.desktop.change_window(wish.value, {.raise = true});
 }
@@ -141,7 +141,7 @@ void follow_questions(WindowCalls& calls) {
             calls.desktop.change_window(label, std::move(later));
         }
     }
-    if (is_asked && !calls.owners.empty()) clear_question(calls);
+    if (is_asked && !calls.owners.empty()) raise_questions(calls);
 }
 
 std::optional<std::string> colour_at(const Json& object, std::string_view key) {
@@ -367,13 +367,13 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
     // The page itself may have switched to full screen, and would cover the question.
     if (event.kind == Kind::resized && must_cover_none(calls) && find_window(calls, event.window)) {
         calls.desktop.change_window(event.window, {.fullscreen = false});
-        clear_question(calls);
+        raise_questions(calls);
     }
     auto name = names.find(event.kind);
     auto owner = calls.owners.find(event.window);
     if (name == names.end() || owner == calls.owners.end()) return;
     auto [weak, number] = owner->second;
-    if (must_cover_none(calls) && event.kind == Kind::focused) clear_question(calls);
+    if (must_cover_none(calls) && event.kind == Kind::focused) raise_questions(calls);
     if (event.kind == Kind::destroyed && event.text == WindowEvent::by_user)
         if (auto plugin = weak.lock()) note_closed(calls, *plugin);
     if (event.kind == Kind::destroyed) forget(calls, event.window);
