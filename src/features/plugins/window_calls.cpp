@@ -123,13 +123,13 @@ void raise_questions(WindowCalls& calls) {
         if (!wish.value.empty()) calls.desktop.change_window(wish.value, {.raise = true});
 }
 
-bool must_cover_none(const WindowCalls& calls) {
+bool is_covering_forbidden(const WindowCalls& calls) {
     return std::ranges::any_of(calls.windows.plain_questions.all(),
                                [](auto& wish) { return !wish.value.empty(); });
 }
 
 void follow_questions(WindowCalls& calls) {
-    const bool is_asked = must_cover_none(calls), waits = calls.windows.has_plain_question();
+    const bool is_asked = is_covering_forbidden(calls), waits = calls.windows.has_plain_question();
     for (auto& [label, owner] : calls.owners) {
         auto* window = find_window(calls, label);
         if (!window) continue;
@@ -365,7 +365,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
                                                    {Kind::lost_focus, "blur"},
                                                    {Kind::destroyed, "closed"}};
     // The page itself may have switched to full screen, and would cover the question.
-    if (event.kind == Kind::resized && must_cover_none(calls) && find_window(calls, event.window)) {
+    if (event.kind == Kind::resized && is_covering_forbidden(calls) && find_window(calls, event.window)) {
         calls.desktop.change_window(event.window, {.fullscreen = false});
         raise_questions(calls);
     }
@@ -373,7 +373,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
     auto owner = calls.owners.find(event.window);
     if (name == names.end() || owner == calls.owners.end()) return;
     auto [weak, number] = owner->second;
-    if (must_cover_none(calls) && event.kind == Kind::focused) raise_questions(calls);
+    if (is_covering_forbidden(calls) && event.kind == Kind::focused) raise_questions(calls);
     if (event.kind == Kind::destroyed && event.text == WindowEvent::by_user)
         if (auto plugin = weak.lock()) note_closed(calls, *plugin);
     if (event.kind == Kind::destroyed) forget(calls, event.window);
