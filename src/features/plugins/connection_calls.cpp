@@ -15,7 +15,7 @@ struct ServerChanges {
     Allowance allowance{10, seconds(10)};
 };
 
-std::string plain(std::string_view text) {
+std::string folded(std::string_view text) {
     return lower(trim(text));
 }
 
@@ -49,7 +49,7 @@ Json state_of(const Session& session) {
 
 // The client with this nickname, else the first one whose nickname contains it.
 Json find_client(const Session& session, std::string_view wanted) {
-    auto query = plain(wanted);
+    auto query = folded(wanted);
     Json similar;
     if (query.empty()) return similar;
     for (auto& client : session.clients) {
@@ -57,7 +57,7 @@ Json find_client(const Session& session, std::string_view wanted) {
         if (client.id < 1 || prop_text(client.properties, "client_type") == "1") continue;
         auto name = prop_text(client.properties, "client_nickname");
         if (name.empty()) name = std::to_string(client.id);
-        auto known_as = plain(name);
+        auto known_as = folded(name);
         if (!known_as.contains(query)) continue;
         Json match{{"clientId", client.id}, {"nickname", std::move(name)}};
         if (known_as == query) return match;
@@ -87,7 +87,7 @@ Result<std::shared_ptr<Tab>> tab_of_call(const TabRegistry& tabs, const Json& ar
     if (auto tab = tabs.find(wanted)) return tab;
     std::shared_ptr<Tab> found;
     for (auto& tab : tabs.tabs) {
-        if (plain(tab->session.address) != lower(wanted) && plain(tab->session.label) != lower(wanted))
+        if (folded(tab->session.address) != lower(wanted) && folded(tab->session.label) != lower(wanted))
             continue;
         if (found) return fail("Mehrere Verbindungen für „" + wanted + "“ — connectionId angeben");
         found = tab;
