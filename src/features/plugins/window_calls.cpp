@@ -119,12 +119,12 @@ void note_closed(WindowCalls& calls, RunningPlugin& plugin) {
 }
 
 void raise_questions(WindowCalls& calls) {
-    for (auto& wish : calls.windows.plain_questions.all())
+    for (auto& wish : calls.windows.protected_questions.all())
         if (!wish.value.empty()) calls.desktop.change_window(wish.value, {.raise = true});
 }
 
 bool is_covering_forbidden(const WindowCalls& calls) {
-    return std::ranges::any_of(calls.windows.plain_questions.all(),
+    return std::ranges::any_of(calls.windows.protected_questions.all(),
                                [](auto& wish) { return !wish.value.empty(); });
 }
 

@@ -72,10 +72,10 @@ void add_window_requests(Router& router, Windows& windows) {
     answer("app:set-color-scheme",
            [](Windows& all, IpcRequest& request) { return set_color_scheme(all, request.payload), Json(); });
     answer("app:set-plain-question", [](Windows& all, IpcRequest& request) {
-        all.plain_questions.drop(request.page);
+        all.protected_questions.drop(request.page);
         const bool is_open = request.flag("isOpen");
         if (is_open || request.flag("takesPassword"))
-            all.plain_questions.set(request.page, is_open ? request.window : "");
+            all.protected_questions.set(request.page, is_open ? request.window : "");
         all.questions_changed.tell();
         return Json();
     });

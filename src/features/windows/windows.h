@@ -76,8 +76,8 @@ struct Windows {
     // reading them. The value is the window's label. "" = the user types a password in a page: plugins may
     // cover this page, but must not take the keyboard focus.
     Changes questions_changed;
-    Wishes<std::string> plain_questions{[this] { questions_changed.tell(); }};
-    bool has_plain_question() const { return !plain_questions.all().empty(); }
+    Wishes<std::string> protected_questions{[this] { questions_changed.tell(); }};
+    bool has_plain_question() const { return !protected_questions.all().empty(); }
     boost::asio::awaitable<void> answer_to_plain_questions();
 
     // Data that a feature stores about its windows: one object for each type.

@@ -141,7 +141,7 @@ TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
         auto &first = desktop.states.at("plugin-ui-1"), &second = desktop.states.at("plugin-ui-2");
 
         Scope asking;
-        windows.plain_questions.set(asking, "main");
+        windows.protected_questions.set(asking, "main");
         windows.questions_changed.tell();
         EXPECT_FALSE(first.always_on_top || second.always_on_top);
         EXPECT_EQ(desktop.changes.back(), std::pair(std::string("main"), WindowChange{.raise = true}));
@@ -187,7 +187,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
         first.focused = false;
 
         Scope typing;
-        windows.plain_questions.set(typing, "");
+        windows.protected_questions.set(typing, "");
         windows.questions_changed.tell();
         CO_TRY(co_await act(1, "focus"));
         CO_TRY(co_await open(2, site));
