@@ -95,7 +95,7 @@ void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     window.is_on_top = change.always_on_top.value_or(window.is_on_top);
     WindowChange place;
     add_change(place, change);
-    if (calls.windows.has_plain_question() && place != WindowChange())
+    if (calls.windows.has_protected_question() && place != WindowChange())
         return add_change(window.later, change);
     calls.desktop.change_window(window.label, std::move(change));
 }
@@ -129,7 +129,7 @@ bool is_covering_forbidden(const WindowCalls& calls) {
 }
 
 void follow_questions(WindowCalls& calls) {
-    const bool is_asked = is_covering_forbidden(calls), waits = calls.windows.has_plain_question();
+    const bool is_asked = is_covering_forbidden(calls), waits = calls.windows.has_protected_question();
     for (auto& [label, owner] : calls.owners) {
         auto* window = find_window(calls, label);
         if (!window) continue;
@@ -243,7 +243,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
-    const bool opens_later = options.visible && calls.windows.has_plain_question();
+    const bool opens_later = options.visible && calls.windows.has_protected_question();
     if (opens_later) options.visible = false;
     calls.owners[label] = {plugin, number};
     open[number] = {label, plugin->scope.at_end([&calls, label] { calls.desktop.close_window(label); })};

@@ -42,7 +42,7 @@ boost::asio::awaitable<void> Windows::answer_to_plain_questions() {
     auto changed = std::make_shared<Signal>(runtime);
     Scope waiting;
     questions_changed.follow(waiting, [changed] { changed->notify(); });
-    while (has_plain_question()) co_await changed->wait();
+    while (has_protected_question()) co_await changed->wait();
     waiting.end();
 }
 

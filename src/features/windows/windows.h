@@ -77,7 +77,7 @@ struct Windows {
     // cover this page, but must not take the keyboard focus.
     Changes questions_changed;
     Wishes<std::string> protected_questions{[this] { questions_changed.tell(); }};
-    bool has_plain_question() const { return !protected_questions.all().empty(); }
+    bool has_protected_question() const { return !protected_questions.all().empty(); }
     boost::asio::awaitable<void> answer_to_plain_questions();
 
     // Data that a feature stores about its windows: one object for each type.
