@@ -61,7 +61,7 @@ Task<Json> choose_files(Plugins& plugins, Windows& windows, PluginCall call, boo
             return plugin_file_dialog(page, arguments, save);
         }));
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
-    co_await windows.answer_to_plain_questions();
+    co_await windows.wait_for_protected_questions();
     CO_TRY(plugin.still_runs());
     dialog.window = plugin.window;
     auto paths = co_await plugins.needs.desktop.choose_files(std::move(dialog));
@@ -75,7 +75,7 @@ Task<Json> choose_files(Plugins& plugins, Windows& windows, PluginCall call, boo
 Task<Json> show_message(Plugins& plugins, Windows& windows, PluginCall call) {
     auto& plugin = *call.plugin;
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
-    co_await windows.answer_to_plain_questions();
+    co_await windows.wait_for_protected_questions();
     CO_TRY(plugin.still_runs());
     co_await plugins.needs.desktop.show_message(
         {.window = plugin.window,
@@ -105,7 +105,7 @@ Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<Runn
                         std::string window, Json question) {
     auto& desktop = plugins.needs.desktop;
     auto turn = co_await plugin->of<UserCalls>().dialogs.take(plugins.needs.runtime);
-    co_await windows.answer_to_plain_questions();
+    co_await windows.wait_for_protected_questions();
     CO_TRY(plugin->still_runs());
     MessageDialog dialog{.window = std::move(window),
                          .title = plugin_dialog_title(plugin->manifest),
@@ -156,7 +156,7 @@ Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::st
 Task<> follow_plugin_link(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
                           std::string address) {
     CO_TRY(check_link(plugins, *plugin, address));
-    co_await windows.answer_to_plain_questions();
+    co_await windows.wait_for_protected_questions();
     CO_TRY(plugin->still_runs());
     co_return open_checked_link(plugins, address);
 }

@@ -38,7 +38,7 @@ PageWorld Windows::pages() const {
     });
 }
 
-boost::asio::awaitable<void> Windows::answer_to_plain_questions() {
+boost::asio::awaitable<void> Windows::wait_for_protected_questions() {
     auto changed = std::make_shared<Signal>(runtime);
     Scope waiting;
     questions_changed.follow(waiting, [changed] { changed->notify(); });

@@ -78,7 +78,7 @@ struct Windows {
     Changes questions_changed;
     Wishes<std::string> protected_questions{[this] { questions_changed.tell(); }};
     bool has_protected_question() const { return !protected_questions.all().empty(); }
-    boost::asio::awaitable<void> answer_to_plain_questions();
+    boost::asio::awaitable<void> wait_for_protected_questions();
 
     // Data that a feature stores about its windows: one object for each type.
     template <class State>
