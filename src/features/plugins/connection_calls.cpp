@@ -2,7 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "features/plugins/allowance.h"
+#include "features/plugins/rate_limit.h"
 #include "protocol/password.h"
 #include "session/node_ids.h"
 #include "session/properties.h"
@@ -12,7 +12,7 @@ namespace {
 
 // A rate limit for plugins: if the program sends too many commands, the server kicks the user.
 struct ServerChanges {
-    Allowance allowance{10, seconds(10)};
+    RateLimit rate_limit{10, seconds(10)};
 };
 
 std::string folded(std::string_view text) {
@@ -132,7 +132,7 @@ void serve_connection_calls(Plugins& plugins, TabRegistry& tabs) {
     for (std::string op : {"connection.move", "connection.nickname"})
         plugins.serve(op, [&tabs, op](PluginCall call) -> Task<Json> {
             auto turn =
-                co_await call.plugin->of<ServerChanges>().allowance.wait(tabs.runtime, call.plugin->scope);
+                co_await call.plugin->of<ServerChanges>().rate_limit.wait(tabs.runtime, call.plugin->scope);
             CO_TRY(call.plugin->still_runs());
             co_return co_await call_connection(tabs, op, std::move(call.arguments));
         });

@@ -4,7 +4,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/agreements.h"
-#include "features/plugins/allowance.h"
+#include "features/plugins/rate_limit.h"
 #include "runtime/one_for_all.h"
 
 namespace kq {
@@ -20,7 +20,7 @@ struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
     bool has_warned = false;
     OneForAll changes;
-    Allowance allowance{30, seconds(60)};
+    RateLimit rate_limit{30, seconds(60)};
 };
 
 std::string word_for(std::string_view piece) {
@@ -145,7 +145,7 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
     auto& own = plugin->of<Shortcuts>();
     auto& runtime = plugins.needs.runtime;
     auto watch = [&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
-        co_await own.allowance.wait(runtime, plugin->scope);
+        co_await own.rate_limit.wait(runtime, plugin->scope);
         bool may_read = false, has_to_ask = false;
         if (std::ranges::any_of(own.accelerators, reads_digits)) {
             auto decided =

@@ -3,8 +3,8 @@
 #include "base/clean_text.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/plugins/allowance.h"
 #include "features/plugins/paths.h"
+#include "features/plugins/rate_limit.h"
 #include "features/windows/links.h"
 #include "runtime/turns.h"
 
@@ -15,7 +15,7 @@ constexpr std::size_t longest_link = 65'536, longest_message = 4000, longest_tit
 
 struct UserCalls {
     Turns dialogs{1};
-    Allowance links{10, seconds(10)};
+    RateLimit links{10, seconds(10)};
 };
 
 // The folder in which a file dialog opens: the one that the plugin wants, if the plugin may read there, else

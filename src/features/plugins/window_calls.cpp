@@ -3,7 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/web_address.h"
-#include "features/plugins/allowance.h"
+#include "features/plugins/rate_limit.h"
 #include "features/plugins/user_calls.h"
 #include "runtime/tcp.h"
 
@@ -31,8 +31,8 @@ struct OwnWindow {
 };
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
-    Allowance work{most_work, seconds(1)};
-    Allowance openings{most_openings, seconds(60)};
+    RateLimit work{most_work, seconds(1)};
+    RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
     Time answered{};           // the last `RunningPlugin::wanted_until` that has allowed a window
     Number answer = 0;         // the number of the window that `answered` has allowed

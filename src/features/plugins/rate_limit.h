@@ -9,9 +9,9 @@ namespace kq {
 
 // A rate limit for a plugin: at most `most` units in each `time`, far above what a plugin needs. A plugin
 // above the limit is refused (`take`) or has to wait (`wait`).
-class Allowance {
+class RateLimit {
   public:
-    Allowance(std::size_t most, Clock::duration time) : most(most), time(time) {}
+    RateLimit(std::size_t most, Clock::duration time) : most(most), time(time) {}
 
     bool take(Time now) {
         begin_anew(now);
