@@ -4,10 +4,10 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/aside.h"
+#include "features/plugins/blocking_call.h"
 #include "features/plugins/content_type.h"
 #include "features/plugins/paths.h"
 #include "features/plugins/permissions.h"
-#include "features/plugins/urgent_call.h"
 #include "features/plugins/web_servers.h"
 #include "runtime/local_server.h"
 #include "runtime/reply.h"
@@ -102,7 +102,7 @@ struct PluginHost::Page {
           went_on(runtime),
           servers(runtime),
           takes_answers(runtime),
-          urgent_answered(runtime) {
+          blocking_call_answered(runtime) {
         for (auto& permission : manifest.permissions) permissions.emplace(trim(permission));
     }
 
@@ -145,8 +145,8 @@ struct PluginHost::Page {
     Turns turn_for_files{1};
     int blocked = 0;       // the number of calls that block the page now
     Signal takes_answers;  // the page may be able to take more answers
-    const std::shared_ptr<UrgentCall> urgent = std::make_shared<UrgentCall>();
-    Signal urgent_answered;
+    const std::shared_ptr<BlockingCall> blocking_call = std::make_shared<BlockingCall>();
+    Signal blocking_call_answered;
 
     Turns calls_under_way{most_calls_under_way};
     int calls_now = 0;
@@ -399,13 +399,14 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())
-            if (answer = page->urgent->take_answer(); answer.empty()) co_await page->urgent_answered.wait();
+            if (answer = page->blocking_call->take_answer(); answer.empty())
+                co_await page->blocking_call_answered.wait();
         co_return found(content_type("x.json"), std::move(answer));
     }
 
-    Task<> answer_urgent(PagePointer page, std::string call) {
-        page->urgent->set_answer(co_await answer_blocked(page, std::move(call)));
-        page->urgent_answered.notify();
+    Task<> answer_blocking_call(PagePointer page, std::string call) {
+        page->blocking_call->set_answer(co_await answer_blocked(page, std::move(call)));
+        page->blocking_call_answered.notify();
         co_return Result<>();
     }
 
@@ -498,17 +499,17 @@ Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
     page->host = page->name + ".localhost:" + port;
     page->origin = "http://" + page->host;
     state->pages[page->key] = page;
-    page->urgent->open([weak = std::weak_ptr(page), state = std::weak_ptr(state),
-                        &runtime = state->runtime](std::string call) {
+    page->blocking_call->open([weak = std::weak_ptr(page), state = std::weak_ptr(state),
+                               &runtime = state->runtime](std::string call) {
         runtime.post([=, &runtime, call = std::move(call)]() mutable {
             auto there = state.lock();
             auto page = weak.lock();
-            if (there && page) runtime.spawn(there->answer_urgent(std::move(page), std::move(call)));
+            if (there && page) runtime.spawn(there->answer_blocking_call(std::move(page), std::move(call)));
         });
     });
     return Opened{page->key, page->origin, page->origin + page->folder + "index.html",
                   "http://127.0.0.1:" + port + page->questions,
-                  std::bind_front(&UrgentCall::ask, page->urgent)};
+                  std::bind_front(&BlockingCall::ask, page->blocking_call)};
 }
 
 void PluginHost::close(const std::string& key) {
@@ -516,8 +517,8 @@ void PluginHost::close(const std::string& key) {
     if (!page) return;
     state->pages.erase(key);
     page->go_on(Page::Stage::closed);
-    page->urgent->close();
-    page->urgent_answered.notify();
+    page->blocking_call->close();
+    page->blocking_call_answered.notify();
     page->takes_answers.notify();
     page->servers.close_all();
     page->asked.clear();

@@ -9,7 +9,7 @@ namespace kq {
 
 // A call that blocks a plugin's page, and its answer. The thread of the windows asks for the answer, the
 // plugins' thread provides it. Thread-safe.
-class UrgentCall {
+class BlockingCall {
   public:
     std::string ask(std::string call) {
         std::scoped_lock lock(mutex);
