@@ -3,9 +3,9 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "features/plugins/aside.h"
 #include "features/plugins/blocking_call.h"
 #include "features/plugins/content_type.h"
+#include "features/plugins/on_pool_if_large.h"
 #include "features/plugins/paths.h"
 #include "features/plugins/permissions.h"
 #include "features/plugins/web_servers.h"
@@ -415,7 +415,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         page->takes_answers.notify();
         auto turn = co_await pace(page);
         auto size = body.size();
-        auto call = co_await aside(runtime, size, [body = std::move(body)] { return parse_message(body); });
+        auto call = co_await on_pool_if_large(runtime, size,
+                                              [body = std::move(body)] { return parse_message(body); });
         Json arguments;
         if (call && call->is_object() && call->contains("args")) arguments = std::move((*call)["args"]);
         auto outcome = co_await carry_out(page, call ? text_at(*call, "op") : "", std::move(arguments));
@@ -453,8 +454,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         });
         while (auto message = co_await page->socket->read()) {
             auto size = message->bytes.size();
-            auto items = co_await aside(runtime, size,
-                                        [text = std::move(message->bytes)] { return parse_message(text); });
+            auto items = co_await on_pool_if_large(
+                runtime, size, [text = std::move(message->bytes)] { return parse_message(text); });
             if (!items || !items->is_array()) break;
             for (auto& item : *items) {
                 auto turn = co_await pace(page);

@@ -1,8 +1,8 @@
 #include "features/plugins/web_servers.h"
 
 #include "base/text.h"
-#include "features/plugins/aside.h"
 #include "features/plugins/files.h"
+#include "features/plugins/on_pool_if_large.h"
 
 namespace kq {
 namespace {
@@ -58,11 +58,12 @@ Task<LocalAnswer> serve(Runtime& runtime, PluginWebServers::AskPage ask_page, st
                         LocalRequest request) {
     if (!is_for_this_computer(request)) co_return LocalAnswer{.status = 403, .body = "Forbidden"};
     auto size = request.body.size();
-    auto question = CO_TRY(co_await aside(
+    auto question = CO_TRY(co_await on_pool_if_large(
         runtime, size, [port, request = std::move(request)] { return request_for_page(port, request); }));
     auto reply = CO_TRY(co_await ask_page(std::move(question)));
     size = text_at(reply, "body").size();
-    co_return co_await aside(runtime, size, [reply = std::move(reply)] { return answer_from_page(reply); });
+    co_return co_await on_pool_if_large(runtime, size,
+                                        [reply = std::move(reply)] { return answer_from_page(reply); });
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace kq {
 constexpr std::size_t large_message = 32 << 10;
 
 template <class Function>
-auto aside(Runtime& runtime, std::size_t size, Function function)
+auto on_pool_if_large(Runtime& runtime, std::size_t size, Function function)
     -> boost::asio::awaitable<typename ResultOf<std::invoke_result_t<Function&>>::type> {
     if (size <= large_message) co_return function();
     co_return co_await runtime.on_pool(std::move(function));
