@@ -10,29 +10,30 @@ std::string name_of(const PropertyMap& client, std::int64_t id) {
     return name == client.end() || name->second.empty() ? std::to_string(id) : name->second;
 }
 
-PluginNews news_of(const Tab* tab) {
+TabSnapshot snapshot_of(const Tab* tab) {
     if (!tab) return {};
     auto& session = tab->session;
-    PluginNews news{.tab = session.id,
-                    .connected = session.is_connected(),
-                    .microphone_muted = session.input_muted,
-                    .sound_muted = session.output_muted};
+    TabSnapshot snapshot{.tab = session.id,
+                         .connected = session.is_connected(),
+                         .microphone_muted = session.input_muted,
+                         .sound_muted = session.output_muted};
     for (auto id : session.talking)
-        if (auto client = session.clients.find(id); client && id > 0) news.talking[id] = name_of(*client, id);
-    return news;
+        if (auto client = session.clients.find(id); client && id > 0)
+            snapshot.talking[id] = name_of(*client, id);
+    return snapshot;
 }
 
 struct Watch {
     Watch(Plugins& plugins, TabRegistry& tabs) : plugins(plugins), tabs(tabs) {}
     Plugins& plugins;
     TabRegistry& tabs;
-    PluginNews last;
+    TabSnapshot last;
     std::optional<Scope> watching;
     OneForAll looks;
 
     void begin() {
         if (watching) return;
-        last = news_of(tabs.active_tab().get());
+        last = snapshot_of(tabs.active_tab().get());
         watching.emplace();
         for (auto& changes : {tabs.changes, tabs.talking})
             changes.follow(*watching, [this] { looks.act(tabs.runtime, [this] { look(); }); });
@@ -52,9 +53,9 @@ struct Watch {
 
 }  // namespace
 
-std::vector<std::pair<std::string, Json>> take_news(PluginNews& last, const Tab* active) {
+std::vector<std::pair<std::string, Json>> take_news(TabSnapshot& last, const Tab* active) {
     std::vector<std::pair<std::string, Json>> list;
-    auto now = news_of(active);
+    auto now = snapshot_of(active);
     if (now.connected != last.connected) list.emplace_back("connection", Json{{"connected", now.connected}});
     if (now.microphone_muted != last.microphone_muted || now.sound_muted != last.sound_muted)
         list.emplace_back("mute",

@@ -16,13 +16,13 @@ namespace kq {
 void serve_news(Plugins& plugins, TabRegistry& tabs);
 
 // The state that plugins know from the previous events.
-struct PluginNews {
+struct TabSnapshot {
     std::string tab;
     bool connected = false, microphone_muted = false, sound_muted = false;
     std::map<std::int64_t, std::string> talking;  // client id to nickname
-    bool operator==(const PluginNews&) const = default;
+    bool operator==(const TabSnapshot&) const = default;
 };
 // Brings `last` up to date with the active tab. Returns the kind and the content of an event for each change.
-std::vector<std::pair<std::string, Json>> take_news(PluginNews& last, const Tab* active);
+std::vector<std::pair<std::string, Json>> take_news(TabSnapshot& last, const Tab* active);
 
 }  // namespace kq

@@ -6,7 +6,7 @@ namespace kq {
 namespace {
 
 struct PluginNewsTest : testing::Test, TestProgram {
-    PluginNews last;
+    TabSnapshot last;
     // Returns the events for plugins since the last call, as texts.
     std::vector<std::string> news() {
         std::vector<std::string> texts;
