@@ -47,7 +47,7 @@ std::string as_avatar(QImage image, std::size_t limit) {
 }  // namespace
 
 Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string picture, std::size_t limit) {
-    auto type = picture_type(picture);
+    auto type = picture_mime_type(picture);
     if (type != "image/png" && type != "image/jpeg") co_return picture;
     // A very large picture, like a phone's photo, is made smaller while it is decoded.
     auto most = pixels_of(picture) > most_drawn_pixels ? QSize(4 * largest_side, 4 * largest_side) : QSize();

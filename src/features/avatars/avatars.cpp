@@ -46,7 +46,7 @@ std::string size_text(std::size_t bytes) {
 Task<Json> loaded(Avatars& avatars, std::string bytes) {
     Runtime& runtime = avatars.registry.runtime;
     const auto pixels = *co_await runtime.on_pool([&] { return pixels_of(bytes); });
-    bool is_for_pages = !picture_type(bytes).empty();
+    bool is_for_pages = !picture_mime_type(bytes).empty();
     // A page shows the avatars of many people at once, so large ones are replaced by smaller copies.
     if (pixels > 400'000 || !is_for_pages) {
         Result<std::string> copy = fail("not a picture");

@@ -28,7 +28,7 @@ constexpr std::size_t light_enough = 150'000;          // bytes: up to here a sm
 
 // The size to which a picture must be scaled for a page; none = the page gets the file unchanged.
 Result<std::optional<QSize>> size_for(const std::string& picture, std::string_view view) {
-    if (picture_type(picture).empty()) return fail("not a picture");
+    if (picture_mime_type(picture).empty()) return fail("not a picture");
     bool is_large = view == "large";
     if (!is_large && view != "small") return std::nullopt;
     auto pixels = pixels_of(picture);
@@ -42,7 +42,7 @@ Task<std::string> shown_picture(Runtime& runtime, Painter& painter, std::string 
                                 Haste haste) {
     if (auto size = CO_TRY(co_await runtime.on_pool([&] { return size_for(picture, view); })))
         picture = CO_TRY(co_await painter.copy(picture, *size, PictureKind::large, haste));
-    co_return co_await runtime.on_pool([&] { return data_url(picture_type(picture), picture); });
+    co_return co_await runtime.on_pool([&] { return data_url(picture_mime_type(picture), picture); });
 }
 
 Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
@@ -50,7 +50,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     if (!bytes) co_return fail("Kein Bild");
     if (bytes->empty()) co_return fail("Bild ist leer");
     if (bytes->size() > largest) co_return fail(lookup_translation("chat.pictureTooLarge"));
-    auto type = picture_type(*bytes);
+    auto type = picture_mime_type(*bytes);
     if (type.empty()) co_return fail(lookup_translation("chat.noPicture"));
     auto channel = CO_TRY(channel_id_arg(request.payload));
     // A photo's metadata may tell where the user lives, so it is removed.

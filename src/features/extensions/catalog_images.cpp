@@ -36,7 +36,7 @@ std::string key_in(std::string_view address) {
 // The MIME type of a picture that pages may draw, "" for everything else. The type is read from the content,
 // not from what the server says. Only for a drawing (SVG) the server's word counts.
 std::string type_of(const std::string& bytes, std::string_view announced) {
-    if (auto type = picture_type(bytes); !type.empty())
+    if (auto type = picture_mime_type(bytes); !type.empty())
         return is_small_enough(bytes) ? std::string(type) : "";
     return announced.contains("svg") && !bytes.empty() ? "image/svg+xml" : "";
 }

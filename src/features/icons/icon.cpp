@@ -25,7 +25,7 @@ Icon built_in_icon(IconId id) {
 }
 
 Icon icon_of_bytes(const std::string& bytes) {
-    auto type = picture_type(bytes);
+    auto type = picture_mime_type(bytes);
     if (type.empty()) return no_icon("Unbekanntes Icon-Format");
     if (!is_small_enough(bytes)) return no_icon("Das Bild ist zu groß");
     return {.status = Icon::Status::loaded, .url = data_url(type, bytes)};

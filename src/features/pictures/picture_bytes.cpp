@@ -67,8 +67,8 @@ std::int64_t pixels_of_ico(std::string_view ico) {
     for (std::size_t i = 0, count = std::size_t(number_in(ico, 4, 2)); i < count; ++i) {
         auto at = std::size_t(number_in(ico, 6 + 16 * i + 12, 4));
         auto picture = ico.substr(std::min(at, ico.size()));
-        pixels = std::max(pixels, picture_type(picture) == "image/png" ? pixels_of_png(picture)
-                                                                       : pixels_of_bmp(picture, 0) / 2);
+        pixels = std::max(pixels, picture_mime_type(picture) == "image/png" ? pixels_of_png(picture)
+                                                                            : pixels_of_bmp(picture, 0) / 2);
     }
     return pixels;
 }
@@ -151,7 +151,7 @@ std::string part_of_picture(int kind, std::string_view part) {
 
 }  // namespace
 
-std::string_view picture_type(std::string_view bytes) {
+std::string_view picture_mime_type(std::string_view bytes) {
     if (bytes.size() >= 8 && bytes.starts_with("\x89PNG")) return "image/png";
     if (bytes.starts_with("\xFF\xD8\xFF")) return "image/jpeg";
     if (bytes.size() >= 6 && bytes.starts_with("GIF8")) return "image/gif";
@@ -160,7 +160,7 @@ std::string_view picture_type(std::string_view bytes) {
 }
 
 std::string_view picture_kind(std::string_view bytes) {
-    auto type = picture_type(bytes);
+    auto type = picture_mime_type(bytes);
     if (!type.empty()) return type.substr(type.find('/') + 1);
     if (bytes.starts_with("BM")) return "bmp";
     return bytes.starts_with(std::string_view("\0\0\1\0", 4)) ? "ico" : "";
@@ -177,7 +177,7 @@ std::int64_t pixels_of(std::string_view bytes) {
 }
 
 bool may_move(std::string_view bytes) {
-    auto type = picture_type(bytes);
+    auto type = picture_mime_type(bytes);
     if (type == "image/gif") return read_gif(bytes).frames > 1;
     if (type == "image/webp")
         return bytes.size() > 20 && bytes.substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;

@@ -8,7 +8,7 @@ namespace kq {
 
 // The MIME type of a picture, by its first bytes: "image/png", "image/jpeg", "image/gif" or "image/webp", ""
 // for all else.
-std::string_view picture_type(std::string_view bytes);
+std::string_view picture_mime_type(std::string_view bytes);
 
 // The format of a picture, by its first bytes: "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
 std::string_view picture_kind(std::string_view bytes);

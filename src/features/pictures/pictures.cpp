@@ -18,7 +18,7 @@ constexpr std::size_t most_bytes = 4 << 20;
 constexpr int most_at_once = 40;
 
 Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
-    auto type = picture_type(bytes);
+    auto type = picture_mime_type(bytes);
     if (type.empty() && announced.contains("svg")) return PageFile{std::move(bytes), "image/svg+xml"};
     if (type.empty()) return fail("Das ist kein Bild");
     if (pixels_of(bytes) == 0 || !is_small_enough(bytes)) return fail("Das Bild ist zu groß");
