@@ -209,13 +209,13 @@ Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize mo
     // Large pictures are the user's own, so they go first.
     auto haste = kind == PictureKind::large ? Haste::first : Haste::none;
     co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<QImage> {
-        return TRY(program.paint(request_for(kind, picture_kind(file), most), file)).image;
+        return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
     });
 }
 
 Task<std::string> Painter::copy(const std::string& file, QSize most, PictureKind kind, Haste haste) {
     co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<std::string> {
-        auto image = TRY(program.paint(request_for(kind, picture_kind(file), most), file)).image;
+        auto image = TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
         bool is_tiny = image.width() * image.height() <= 128 * 128;
         return file_of(image, is_tiny || image.hasAlphaChannel() ? "png" : "jpeg");
     });

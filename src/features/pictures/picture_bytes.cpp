@@ -159,7 +159,7 @@ std::string_view picture_mime_type(std::string_view bytes) {
     return "";
 }
 
-std::string_view picture_kind(std::string_view bytes) {
+std::string_view picture_format(std::string_view bytes) {
     auto type = picture_mime_type(bytes);
     if (!type.empty()) return type.substr(type.find('/') + 1);
     if (bytes.starts_with("BM")) return "bmp";
@@ -167,7 +167,7 @@ std::string_view picture_kind(std::string_view bytes) {
 }
 
 std::int64_t pixels_of(std::string_view bytes) {
-    auto kind = picture_kind(bytes);
+    auto kind = picture_format(bytes);
     if (kind == "png") return pixels_of_png(bytes);
     if (kind == "jpeg") return pixels_of_jpeg(bytes);
     if (kind == "gif") return read_gif(bytes).pixels;

@@ -11,7 +11,7 @@ namespace kq {
 std::string_view picture_mime_type(std::string_view bytes);
 
 // The format of a picture, by its first bytes: "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
-std::string_view picture_kind(std::string_view bytes);
+std::string_view picture_format(std::string_view bytes);
 
 // How many pixels a decoder would have to draw for this picture, read from the file's header. 0 = the header
 // does not say, or the format is unknown.

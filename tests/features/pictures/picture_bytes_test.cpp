@@ -93,7 +93,7 @@ TEST(PictureBytes, OfOtherKindsTellNothing) {
     for (const std::string& bytes : {drawing, "\xEF\xBB\xBF" + drawing, picture_file("PPM"),
                                      picture_file("XPM"), picture_file("TIFF"), std::string()}) {
         EXPECT_EQ(pixels_of(bytes), 0) << bytes.substr(0, 9);
-        EXPECT_EQ(picture_kind(bytes), "") << bytes.substr(0, 9);
+        EXPECT_EQ(picture_format(bytes), "") << bytes.substr(0, 9);
     }
 }
 
