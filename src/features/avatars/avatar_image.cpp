@@ -50,7 +50,8 @@ Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string
     auto type = picture_mime_type(picture);
     if (type != "image/png" && type != "image/jpeg") co_return picture;
     // A very large picture, like a phone's photo, is made smaller while it is decoded.
-    auto most = pixels_of(picture) > most_drawn_pixels ? QSize(4 * largest_side, 4 * largest_side) : QSize();
+    auto most =
+        pixel_count(picture) > most_drawn_pixels ? QSize(4 * largest_side, 4 * largest_side) : QSize();
     auto image = co_await painter.pixels(picture, PictureKind::large, most);
     if (!image) co_return picture;
     auto best = *co_await runtime.on_pool([&] { return as_avatar(std::move(*image), limit); });

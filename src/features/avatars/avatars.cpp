@@ -45,7 +45,7 @@ std::string size_text(std::size_t bytes) {
 
 Task<Json> loaded(Avatars& avatars, std::string bytes) {
     Runtime& runtime = avatars.registry.runtime;
-    const auto pixels = *co_await runtime.on_pool([&] { return pixels_of(bytes); });
+    const auto pixels = *co_await runtime.on_pool([&] { return pixel_count(bytes); });
     bool is_for_pages = !picture_mime_type(bytes).empty();
     // A page shows the avatars of many people at once, so large ones are replaced by smaller copies.
     if (pixels > 400'000 || !is_for_pages) {
@@ -78,7 +78,7 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
     if (bytes.size() > limit)
         co_return fail("failure.avatarTooLarge",
                        {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}});
-    if (pixels_of(bytes) > most_small_pixels)
+    if (pixel_count(bytes) > most_small_pixels)
         co_return fail("failure.fileTooLarge");  // other users would not see the avatar
 
     auto hash = avatar_hash(bytes);

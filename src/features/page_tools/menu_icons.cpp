@@ -83,7 +83,7 @@ Task<std::string> draw_url_icon(Runtime& runtime, Painter& painter, std::string 
     bool is_drawing = url.starts_with("data:image/svg");
     auto file = *co_await runtime.on_pool([&] {
         auto bytes = bytes_of(url);
-        auto pixels = pixels_of(bytes);
+        auto pixels = pixel_count(bytes);
         return is_drawing || (pixels > 0 && pixels <= most_small_pixels) ? bytes : "";
     });
     if (file.empty()) co_return "";

@@ -275,7 +275,7 @@ void PageObjects::add_tray_commands(const std::function<void(std::string command
 }
 
 Task<Json> PageObjects::add_picture(std::string window, std::string file) {
-    const auto pixels = *co_await windows.runtime.on_pool([&] { return pixels_of(file); });
+    const auto pixels = *co_await windows.runtime.on_pool([&] { return pixel_count(file); });
     if (pixels == 0 || pixels > most_small_pixels) co_return fail("not a picture, or too large");
     auto image = CO_TRY(co_await painter.pixels(file));
     co_return keep_picture(window, CO_TRY(co_await windows.runtime.on_pool(

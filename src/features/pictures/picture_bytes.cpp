@@ -166,7 +166,7 @@ std::string_view picture_format(std::string_view bytes) {
     return bytes.starts_with(std::string_view("\0\0\1\0", 4)) ? "ico" : "";
 }
 
-std::int64_t pixels_of(std::string_view bytes) {
+std::int64_t pixel_count(std::string_view bytes) {
     auto kind = picture_format(bytes);
     if (kind == "png") return pixels_of_png(bytes);
     if (kind == "jpeg") return pixels_of_jpeg(bytes);
@@ -188,7 +188,7 @@ bool may_move(std::string_view bytes) {
 }
 
 bool is_small_enough(std::string_view bytes) {
-    return pixels_of(bytes) <= (may_move(bytes) ? most_moving_pixels : most_small_pixels);
+    return pixel_count(bytes) <= (may_move(bytes) ? most_moving_pixels : most_small_pixels);
 }
 
 std::string jpeg_alone(std::string jpeg) {

@@ -15,7 +15,7 @@ std::string_view picture_format(std::string_view bytes);
 
 // How many pixels a decoder would have to draw for this picture, read from the file's header. 0 = the header
 // does not say, or the format is unknown.
-std::int64_t pixels_of(std::string_view bytes);
+std::int64_t pixel_count(std::string_view bytes);
 
 bool may_move(std::string_view bytes);  // whether the file seems to be animated
 

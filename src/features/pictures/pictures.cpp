@@ -21,7 +21,7 @@ Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
     auto type = picture_mime_type(bytes);
     if (type.empty() && announced.contains("svg")) return PageFile{std::move(bytes), "image/svg+xml"};
     if (type.empty()) return fail("Das ist kein Bild");
-    if (pixels_of(bytes) == 0 || !is_small_enough(bytes)) return fail("Das Bild ist zu groß");
+    if (pixel_count(bytes) == 0 || !is_small_enough(bytes)) return fail("Das Bild ist zu groß");
     return PageFile{std::move(bytes), std::string(type)};
 }
 

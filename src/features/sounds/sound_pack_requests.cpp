@@ -50,7 +50,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
     if (page.type.starts_with("image/") && page.type != "image/svg+xml") {
         auto most = may_move(page.content) ? most_moving_pixels : most_drawn_pixels;
-        if (pixels_of(page.content) > most) return fail("Not found");
+        if (pixel_count(page.content) > most) return fail("Not found");
     }
     return page;
 }

@@ -89,7 +89,7 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
         Json answer = ask("chat:fetch-image", {{"cid", 1}, {"name", "picture"}, {"view", view}}).value();
         auto url = answer.get<std::string>();
         if (url == "data:image/gif;base64," + base64(gif)) return std::int64_t(0);
-        return pixels_of(from_base64(url.substr(url.find(',') + 1)).value());
+        return pixel_count(from_base64(url.substr(url.find(',') + 1)).value());
     };
     auto usual = gif_of(800, 600), huge = gif_of(7999, 7999), high = gif_of(1, 60'000);
     EXPECT_EQ(shown(usual, "small"), 0) << "as it is, so that it moves";
@@ -104,7 +104,7 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
     };
     EXPECT_EQ(preview(usual), "data:image/gif;base64," + base64(usual));
     auto small = preview(huge).get<std::string>();
-    EXPECT_EQ(pixels_of(from_base64(small.substr(small.find(',') + 1)).value()), 440 * 440);
+    EXPECT_EQ(pixel_count(from_base64(small.substr(small.find(',') + 1)).value()), 440 * 440);
     for (auto& file : {gif_of(8001, 8001), "text"s, usual + std::string(8 << 20, 'x')})
         EXPECT_EQ(preview(file), nullptr);
     // If a file ends within its header, it does not count as animated.

@@ -10,23 +10,23 @@ namespace {
 TEST(PictureBytes, TellHowLargeItIsDrawn) {
     for (auto format : {"PNG", "JPEG", "WEBP", "BMP", "ICO"}) {
         auto bytes = picture_file(format, {200, 100});
-        EXPECT_EQ(pixels_of(bytes), 20'000) << format;
-        for (std::size_t length = 0; length < 60; ++length) pixels_of(bytes.substr(0, length));
+        EXPECT_EQ(pixel_count(bytes), 20'000) << format;
+        for (std::size_t length = 0; length < 60; ++length) pixel_count(bytes.substr(0, length));
     }
     // Builds a photo like those of cameras: a thumbnail and other segments come before the picture's size.
     auto photo = picture_file("JPEG");
     photo.insert(2, "\xFF\xE1" + std::string{0, 40} + std::string(5, 'a') +
                         picture_file("JPEG", {9, 9}).substr(0, 33));
-    EXPECT_EQ(pixels_of(photo), 30'000);
+    EXPECT_EQ(pixel_count(photo), 30'000);
     // The file contains a second, smaller size near its end. The program must ignore it.
     const auto small = picture_file("JPEG", {9, 9});
     const auto size = small.find("\xFF\xC0");
     photo.insert(photo.size() - 2, small.substr(size, small.find("\xFF\xC4") - size));
-    EXPECT_EQ(pixels_of(photo), 30'000);
+    EXPECT_EQ(pixel_count(photo), 30'000);
     // A progressive JPEG with thousands of passes. The result includes the work for all passes.
     const auto scan = photo.substr(photo.rfind("\xFF\xDA"));
     for (int i = 0; i < 3200; ++i) photo.insert(photo.size() - 2, scan.substr(0, scan.size() - 2));
-    EXPECT_GT(pixels_of(photo), 100 * 30'000);
+    EXPECT_GT(pixel_count(photo), 100 * 30'000);
 }
 
 // The function removes data that decoders do not need. All other parts stay unchanged, byte for byte.
@@ -92,7 +92,7 @@ TEST(PictureBytes, OfOtherKindsTellNothing) {
     const std::string drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><rect/></svg>";
     for (const std::string& bytes : {drawing, "\xEF\xBB\xBF" + drawing, picture_file("PPM"),
                                      picture_file("XPM"), picture_file("TIFF"), std::string()}) {
-        EXPECT_EQ(pixels_of(bytes), 0) << bytes.substr(0, 9);
+        EXPECT_EQ(pixel_count(bytes), 0) << bytes.substr(0, 9);
         EXPECT_EQ(picture_format(bytes), "") << bytes.substr(0, 9);
     }
 }
