@@ -55,7 +55,8 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     auto channel = CO_TRY(channel_id_arg(request.payload));
     // A photo's metadata may tell where the user lives, so it is removed.
     if (type == "image/jpeg") {
-        bytes = CO_TRY(co_await registry.runtime.on_pool([&] { return jpeg_alone(std::move(*bytes)); }));
+        bytes =
+            CO_TRY(co_await registry.runtime.on_pool([&] { return without_metadata(std::move(*bytes)); }));
         request.payload["data"] = Json::binary({bytes->begin(), bytes->end()});
     }
 

@@ -110,8 +110,8 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
-// Returns the part of a JPEG segment that `jpeg_alone` keeps: what the picture needs, without the data that
-// cameras and editors have added. `part` begins with the segment's length.
+// Returns the part of a JPEG segment that `without_metadata` keeps: what the picture needs, without the data
+// that cameras and editors have added. `part` begins with the segment's length.
 std::string part_of_picture(int kind, std::string_view part) {
     constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
     using namespace std::string_view_literals;
@@ -191,7 +191,7 @@ bool is_small_enough(std::string_view bytes) {
     return pixel_count(bytes) <= (may_move(bytes) ? most_moving_pixels : most_small_pixels);
 }
 
-std::string jpeg_alone(std::string jpeg) {
+std::string without_metadata(std::string jpeg) {
     constexpr int end = 0xD9, scan = 0xDA;
     std::string kept = jpeg.substr(0, 2);
     bool has_picture = false;

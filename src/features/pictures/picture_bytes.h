@@ -33,7 +33,7 @@ bool is_small_enough(std::string_view bytes);
 
 // Removes the metadata from a photo, like its place, its time and the device. The colours and the orientation
 // stay. A file without picture data stays unchanged.
-std::string jpeg_alone(std::string jpeg);
+std::string without_metadata(std::string jpeg);
 
 std::string data_url(std::string_view type, std::string_view bytes);
 

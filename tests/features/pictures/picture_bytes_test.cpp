@@ -48,21 +48,21 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
                                   "\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0home"s);
     const auto film = "ftypmp42" + picture;
 
-    EXPECT_EQ(jpeg_alone(picture), picture);
-    EXPECT_EQ(jpeg_alone(begin + from_camera + noise + colours + rest + film),
+    EXPECT_EQ(without_metadata(picture), picture);
+    EXPECT_EQ(without_metadata(begin + from_camera + noise + colours + rest + film),
               begin + turned + colours + rest);
     const auto with_copy = "\xFF\xD8"s + part('\xE0', begin.substr(6, 12) + "\1\1rgb");
-    EXPECT_EQ(jpeg_alone(with_copy + rest), picture);
+    EXPECT_EQ(without_metadata(with_copy + rest), picture);
     // This file has no end marker, and there are markers within its pixel data.
     const auto lines = rest.substr(0, rest.size() - 2) +
                        "\xFF\0a\xFF\xD0"
                        "b\xFF\xFF\xD1"
                        "c"s;
-    EXPECT_EQ(jpeg_alone(begin + noise + lines), begin + lines);
+    EXPECT_EQ(without_metadata(begin + noise + lines), begin + lines);
     const auto torn = begin + from_camera;
-    EXPECT_EQ(jpeg_alone(torn), torn);
+    EXPECT_EQ(without_metadata(torn), torn);
     for (std::size_t length = 3; length < 400; ++length)
-        jpeg_alone((begin + from_camera + noise + rest).substr(0, length));
+        without_metadata((begin + from_camera + noise + rest).substr(0, length));
 }
 
 // Each Exif segment claims to have 65,535 entries, but ends before the first one.
@@ -74,7 +74,7 @@ TEST(PictureBytes, OfAPhotoMadeToHoldUpTheProgramAreReadAtOnce) {
             "\xFF\xE1\0\x10"
             "Exif\0\0\xFF\xFF*\0\0\0\0\0"s;
     const auto begin = std::chrono::steady_clock::now();
-    jpeg_alone(photo);
+    without_metadata(photo);
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
 }
 
