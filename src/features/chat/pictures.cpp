@@ -33,7 +33,7 @@ Result<std::optional<QSize>> size_for(const std::string& picture, std::string_vi
     if (!is_large && view != "small") return std::nullopt;
     auto pixels = pixel_count(picture);
     if (pixels > most_pixels) return fail("too large");
-    auto most = is_large && !may_move(picture) ? most_drawn_pixels : most_moving_pixels;
+    auto most = is_large && !is_animated(picture) ? most_drawn_pixels : most_moving_pixels;
     if (pixels <= most && (is_large || picture.size() <= light_enough)) return std::nullopt;
     return is_large ? large : in_line;
 }

@@ -35,7 +35,7 @@ Task<std::string> icon_from_picture(Painter& painter, std::string picture) {
     constexpr std::size_t largest = 256 << 10;
     constexpr int side = 128;  // sharp where icons are shown largest, also on high-DPI screens
     if (picture.size() <= largest && is_small_enough(picture)) co_return picture;
-    if (may_move(picture) || pixel_count(picture) == 0) co_return "";
+    if (is_animated(picture) || pixel_count(picture) == 0) co_return "";
     auto icon = co_await painter.copy(picture, {side, side}, PictureKind::large, Haste::first);
     co_return icon.value_or("");
 }

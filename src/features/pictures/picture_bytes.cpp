@@ -176,7 +176,7 @@ std::int64_t pixel_count(std::string_view bytes) {
     return kind == "ico" ? pixels_of_ico(bytes) : 0;
 }
 
-bool may_move(std::string_view bytes) {
+bool is_animated(std::string_view bytes) {
     auto type = picture_mime_type(bytes);
     if (type == "image/gif") return read_gif(bytes).frames > 1;
     if (type == "image/webp")
@@ -188,7 +188,7 @@ bool may_move(std::string_view bytes) {
 }
 
 bool is_small_enough(std::string_view bytes) {
-    return pixel_count(bytes) <= (may_move(bytes) ? most_moving_pixels : most_small_pixels);
+    return pixel_count(bytes) <= (is_animated(bytes) ? most_moving_pixels : most_small_pixels);
 }
 
 std::string without_metadata(std::string jpeg) {

@@ -17,7 +17,7 @@ std::string_view picture_format(std::string_view bytes);
 // does not say, or the format is unknown.
 std::int64_t pixel_count(std::string_view bytes);
 
-bool may_move(std::string_view bytes);  // whether the file seems to be animated
+bool is_animated(std::string_view bytes);  // whether the file seems to be animated
 
 // The limit for pictures from servers, people and web pages. At this limit a decoded picture takes 32 MiB of
 // memory.

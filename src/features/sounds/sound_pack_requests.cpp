@@ -49,7 +49,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     // Preview pictures are called ".png" even if they are SVG.
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
     if (page.type.starts_with("image/") && page.type != "image/svg+xml") {
-        auto most = may_move(page.content) ? most_moving_pixels : most_drawn_pixels;
+        auto most = is_animated(page.content) ? most_moving_pixels : most_drawn_pixels;
         if (pixel_count(page.content) > most) return fail("Not found");
     }
     return page;

@@ -108,10 +108,10 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
     for (auto& file : {gif_of(8001, 8001), "text"s, usual + std::string(8 << 20, 'x')})
         EXPECT_EQ(preview(file), nullptr);
     // If a file ends within its header, it does not count as animated.
-    EXPECT_FALSE(may_move("RIFF\x08\0\0\0WEBPVP8X"s));
+    EXPECT_FALSE(is_animated("RIFF\x08\0\0\0WEBPVP8X"s));
     auto png = "\x89PNG\r\n\x1a\n"s;
-    EXPECT_TRUE(may_move(png + "\0\0\0\4tEXtIDAT----\0\0\0\0acTL"s)) << "others' words are no pictures";
-    EXPECT_FALSE(may_move(png + "\0\0\0\4tEXtacTL----\0\0\0\0IDAT"s));
+    EXPECT_TRUE(is_animated(png + "\0\0\0\4tEXtIDAT----\0\0\0\0acTL"s)) << "others' words are no pictures";
+    EXPECT_FALSE(is_animated(png + "\0\0\0\4tEXtacTL----\0\0\0\0IDAT"s));
 }
 
 TEST_F(ChatPicturesTest, NothingElseIsSentOrShown) {
