@@ -79,7 +79,7 @@ Task<Json> fetch(Icons& icons, std::shared_ptr<Tab> tab, IconKey key) {
             log_warning("[icons] download failed for icon_" + id + " path=" + fetched->path + ": " +
                         error.text);
             auto icon = no_icon("Icon " + id + " (" + fetched->path + "): " + limited_text(error.text));
-            if (is_passing(error))
+            if (is_temporary(error))
                 icons.memory.hold_back(key, runtime.now() + seconds(8));
             else
                 icons.memory.remember(key, icon);

@@ -21,7 +21,7 @@ struct PictureQueue {
 
 }  // namespace
 
-bool is_passing(const Error& error) {
+bool is_temporary(const Error& error) {
     return error.kind == failure::transfer || error.kind == failure::silence;
 }
 
@@ -46,7 +46,7 @@ void hold_pictures_back(Tab& tab, Clock::duration duration) {
 
 Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path) {
     auto bytes = co_await download_bytes(tab, {.path = path}, largest);
-    if (!bytes && is_passing(bytes.error())) {
+    if (!bytes && is_temporary(bytes.error())) {
         co_await tab->registry.runtime.sleep_for(milliseconds(200));
         bytes = co_await download_bytes(tab, {.path = path}, largest);
     }

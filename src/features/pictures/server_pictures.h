@@ -29,6 +29,6 @@ Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::string_view path_key);
 
 // Whether the connection to the server has caused the error, so that a later try may work.
-bool is_passing(const Error& error);
+bool is_temporary(const Error& error);
 
 }  // namespace kq
