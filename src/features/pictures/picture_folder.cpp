@@ -53,9 +53,9 @@ boost::asio::awaitable<std::optional<std::string>> PictureFolder::read(std::stri
 }
 
 boost::asio::awaitable<void> PictureFolder::keep(std::string name, std::string bytes) {
-    not_weighed += space_on_disk(bytes.size());
-    bool full = not_weighed > budget / 8;
-    if (full) not_weighed = 0;
+    written_since_cleanup += space_on_disk(bytes.size());
+    bool full = written_since_cleanup > budget / 8;
+    if (full) written_since_cleanup = 0;
     co_await runtime.on_pool([=, this, bytes = std::move(bytes)] {
         if (make_folder(folder)) (void)write_file(folder / name, bytes);
         if (full) remove_longest_unused(folder, budget - budget / 8);

@@ -13,7 +13,7 @@ namespace kq {
 class PictureFolder {
   public:
     PictureFolder(Runtime& runtime, fs::path folder, std::uint64_t budget)
-        : runtime(runtime), folder(std::move(folder)), budget(budget), not_weighed(budget) {}
+        : runtime(runtime), folder(std::move(folder)), budget(budget), written_since_cleanup(budget) {}
     PictureFolder(const PictureFolder&) = delete;
 
     // Reads a picture. nullopt = there is none, or its file is empty.
@@ -25,7 +25,7 @@ class PictureFolder {
     Runtime& runtime;
     const fs::path folder;
     const std::uint64_t budget;
-    std::uint64_t not_weighed;  // bytes written since the last check of the budget
+    std::uint64_t written_since_cleanup;  // bytes written since the last check of the budget
 };
 
 }  // namespace kq
