@@ -51,10 +51,10 @@ struct MediaState {
         std::optional<OwnVideo> running;
         // A counter that changes whenever the video begins or ends, so that tasks for an older video leave
         // the new one alone.
-        std::uint64_t turn = 0;
+        std::uint64_t generation = 0;
         void end() {
             running.reset();
-            ++turn;
+            ++generation;
         }
     };
     Own own[2];

@@ -108,8 +108,10 @@ Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
 }
 
 // Returns a function that tells whether the present video still runs. After a restart it is another video.
-std::function<bool()> same_turn(Tab& tab, MediaState::Own& own) {
-    return [&own, turn = own.turn, login = tab.login] { return !login.has_ended() && own.turn == turn; };
+std::function<bool()> same_generation(Tab& tab, MediaState::Own& own) {
+    return [&own, generation = own.generation, login = tab.login] {
+        return !login.has_ended() && own.generation == generation;
+    };
 }
 
 }  // namespace
@@ -143,8 +145,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     if (wish.ssrc == 0)
         own.end();
     else
-        ++own.turn;
-    auto is_wanted = same_turn(*tab, own);
+        ++own.generation;
+    auto is_wanted = same_generation(*tab, own);
     co_await learn_permission_ids(tab);
     // The user may have stopped the video meanwhile.
     if (!is_wanted()) co_return fail("failure.videoEnded");
@@ -208,7 +210,7 @@ void announce_videos_again(std::shared_ptr<Tab> tab) {
             auto& own = media.of(video);
             if (!tab->session.is_connected()) break;
             if (!own.running) continue;
-            auto is_wanted = same_turn(*tab, own);
+            auto is_wanted = same_generation(*tab, own);
             log_info("[rtc] → re-broadcast " + std::string(video_name(video)) + " after own channel move");
             auto bitrate = co_await announce(tab, video, *own.running, is_wanted);
             if (!is_wanted() || !tab->session.is_connected()) continue;
