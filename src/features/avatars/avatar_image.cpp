@@ -52,7 +52,7 @@ Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string
     // A very large picture, like a phone's photo, is made smaller while it is decoded.
     auto most =
         pixel_count(picture) > most_drawn_pixels ? QSize(4 * largest_side, 4 * largest_side) : QSize();
-    auto image = co_await painter.pixels(picture, PictureKind::large, most);
+    auto image = co_await painter.pixels(picture, PictureSizeClass::large, most);
     if (!image) co_return picture;
     auto best = *co_await runtime.on_pool([&] { return as_avatar(std::move(*image), limit); });
     co_return best.empty() || (best.size() > limit && picture.size() <= limit) ? picture : best;

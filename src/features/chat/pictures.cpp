@@ -41,7 +41,7 @@ Result<std::optional<QSize>> size_for(const std::string& picture, std::string_vi
 Task<std::string> shown_picture(Runtime& runtime, Painter& painter, std::string picture, std::string view,
                                 Haste haste) {
     if (auto size = CO_TRY(co_await runtime.on_pool([&] { return size_for(picture, view); })))
-        picture = CO_TRY(co_await painter.copy(picture, *size, PictureKind::large, haste));
+        picture = CO_TRY(co_await painter.copy(picture, *size, PictureSizeClass::large, haste));
     co_return co_await runtime.on_pool([&] { return data_url(picture_mime_type(picture), picture); });
 }
 
@@ -89,7 +89,7 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     // is loaded at once.
     std::shared_ptr<void> turn;
     if (request.text("view") == "small")
-        turn = co_await take_picture_turn(tab, PictureKind::large, Haste::first);
+        turn = co_await take_picture_turn(tab, PictureSizeClass::large, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),

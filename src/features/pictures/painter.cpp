@@ -116,9 +116,9 @@ Result<std::string> framed(const Painted& painted) {
         size.across, size.down, address);
 }
 
-PaintRequest request_for(PictureKind kind, std::string_view type, QSize most = {0, 0}) {
+PaintRequest request_for(PictureSizeClass kind, std::string_view type, QSize most = {0, 0}) {
     PaintRequest request{.width = most.width(), .height = most.height(), .seconds = 2, .megabytes = 250};
-    if (kind == PictureKind::large) request.seconds = 10, request.megabytes = 700;
+    if (kind == PictureSizeClass::large) request.seconds = 10, request.megabytes = 700;
     type.copy(request.kind, sizeof request.kind - 1);
     return request;
 }
@@ -193,27 +193,28 @@ Painter::Painter(Runtime& runtime, fs::path program)
     : runtime(runtime), process(std::make_shared<Process>(std::move(program))) {}
 
 template <class Function>
-auto Painter::in_turn(PictureKind kind, Haste haste, Function function) {
+auto Painter::in_turn(PictureSizeClass kind, Haste haste, Function function) {
     using Outcome = std::invoke_result_t<Function, Process&>;
-    return [](Painter& painter, PictureKind kind_, Haste haste_,
+    return [](Painter& painter, PictureSizeClass kind_, Haste haste_,
               Function work) -> boost::asio::awaitable<Outcome> {
         std::shared_ptr<void> one_of_large;
-        if (kind_ == PictureKind::large) one_of_large = co_await painter.large.take(painter.runtime, haste_);
+        if (kind_ == PictureSizeClass::large)
+            one_of_large = co_await painter.large.take(painter.runtime, haste_);
         auto turn = co_await painter.all.take(painter.runtime, haste_);
         co_return co_await painter.runtime.on_thread(
             [process = painter.process, work = std::move(work)]() mutable { return work(*process); });
     }(*this, kind, haste, std::move(function));
 }
 
-Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize most) {
+Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
     // Large pictures are the user's own, so they go first.
-    auto haste = kind == PictureKind::large ? Haste::first : Haste::none;
+    auto haste = kind == PictureSizeClass::large ? Haste::first : Haste::none;
     co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
     });
 }
 
-Task<std::string> Painter::copy(const std::string& file, QSize most, PictureKind kind, Haste haste) {
+Task<std::string> Painter::copy(const std::string& file, QSize most, PictureSizeClass kind, Haste haste) {
     co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<std::string> {
         auto image = TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
         bool is_tiny = image.width() * image.height() <= 128 * 128;
@@ -222,17 +223,19 @@ Task<std::string> Painter::copy(const std::string& file, QSize most, PictureKind
 }
 
 Task<QImage> Painter::drawing(const std::string& svg) {
-    co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<QImage> {
-        return TRY(program.paint(request_for(PictureKind::small, "svg"), svg)).image;
+    co_return co_await in_turn(PictureSizeClass::small, Haste::none, [&](Process& program) -> Result<QImage> {
+        return TRY(program.paint(request_for(PictureSizeClass::small, "svg"), svg)).image;
     });
 }
 
 Task<PageFile> Painter::for_page(PageFile file) {
     if (!file.type.contains("svg")) co_return file;  // the type may have an addition, like "; charset=utf-8"
-    co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<PageFile> {
-        file.content = TRY(framed(TRY(program.paint(request_for(PictureKind::small, "svg"), file.content))));
-        return std::move(file);
-    });
+    co_return co_await in_turn(
+        PictureSizeClass::small, Haste::none, [&](Process& program) -> Result<PageFile> {
+            file.content =
+                TRY(framed(TRY(program.paint(request_for(PictureSizeClass::small, "svg"), file.content))));
+            return std::move(file);
+        });
 }
 
 Painter& painter_of(Program& program) {

@@ -17,19 +17,20 @@ struct Program;
 // calculate for hours or crash. So a small separate program decodes it (src/painter/), with limits for each
 // picture. This program reads only the file's format and the size of the picture. Two pictures are decoded at
 // once. A file that has failed is not tried again, unless the computer was too busy.
-// Files are passed by reference: keep them until the answer is there. `PictureKind::large` is for pictures
-// above the usual limits, like a photo that the user has chosen: they get more time and memory, but only one
-// of them is decoded at a time.
+// Files are passed by reference: keep them until the answer is there. `PictureSizeClass::large` is for
+// pictures above the usual limits, like a photo that the user has chosen: they get more time and memory, but
+// only one of them is decoded at a time.
 class Painter {
   public:
     Painter(Runtime& runtime, fs::path program);
 
     // The first frame of a PNG, JPEG, GIF, WebP, BMP or ICO, upright, and made smaller if it does not fit
     // into `most`.
-    Task<QImage> pixels(const std::string& file, PictureKind kind = PictureKind::small, QSize most = {});
+    Task<QImage> pixels(const std::string& file, PictureSizeClass kind = PictureSizeClass::small,
+                        QSize most = {});
     // Like `pixels`, but returns a JPEG file, or a PNG where that is better.
-    Task<std::string> copy(const std::string& file, QSize most, PictureKind kind = PictureKind::small,
-                           Haste haste = Haste::none);
+    Task<std::string> copy(const std::string& file, QSize most,
+                           PictureSizeClass kind = PictureSizeClass::small, Haste haste = Haste::none);
 
     // The pixels of a drawing (SVG) without animation.
     Task<QImage> drawing(const std::string& svg);
@@ -40,7 +41,7 @@ class Painter {
   private:
     struct Process;
     template <class Function>
-    auto in_turn(PictureKind kind, Haste haste, Function function);
+    auto in_turn(PictureSizeClass kind, Haste haste, Function function);
 
     Runtime& runtime;
     std::shared_ptr<Process> process;

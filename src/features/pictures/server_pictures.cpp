@@ -25,11 +25,11 @@ bool is_temporary(const Error& error) {
     return error.kind == failure::transfer || error.kind == failure::silence;
 }
 
-boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, PictureKind kind,
-                                                                Haste haste) {
+boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab,
+                                                                PictureSizeClass kind, Haste haste) {
     auto& queue = tab->of<PictureQueue>();
     auto& runtime = tab->registry.runtime;
-    auto turn = co_await (kind == PictureKind::small ? queue.small : queue.large).take(runtime, haste);
+    auto turn = co_await (kind == PictureSizeClass::small ? queue.small : queue.large).take(runtime, haste);
     while (tab->session.is_connected()) {
         auto start = std::max(queue.not_before, queue.last_start + between_starts);
         if (start <= runtime.now()) break;

@@ -14,9 +14,9 @@ namespace kq {
 // complained. Small pictures are downloaded one after the other. A chat's picture can take a minute, so these
 // pictures have a separate queue and do not delay avatars. An avatar that the user is looking at goes before
 // the pictures of the tree. The turn ends when the returned pointer is destroyed.
-enum class PictureKind { small, large };
-boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, PictureKind kind,
-                                                                Haste haste);
+enum class PictureSizeClass { small, large };
+boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab,
+                                                                PictureSizeClass kind, Haste haste);
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
 

@@ -53,7 +53,7 @@ TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
     for (auto format : {"PNG", "JPEG", "WEBP", "BMP", "ICO"}) {
         auto file = picture_file(format, {200, 100});
         auto whole = result(painter.pixels(file)).value(),
-             small = result(painter.pixels(file, PictureKind::large, {50, 50})).value();
+             small = result(painter.pixels(file, PictureSizeClass::large, {50, 50})).value();
         EXPECT_EQ(whole.size(), QSize(200, 100)) << format;
         EXPECT_EQ(small.size(), QSize(50, 25)) << format;
         EXPECT_GT(small.pixelColor(25, 12).red(), 250) << format;
@@ -65,7 +65,7 @@ TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
     photo.insert(2, std::string("\xFF\xE1\0\x22"
                                 "Exif\0\0MM\0*\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0",
                                 36));
-    EXPECT_EQ(result(painter.pixels(photo, PictureKind::small, {50, 50})).value().size(), QSize(25, 50));
+    EXPECT_EQ(result(painter.pixels(photo, PictureSizeClass::small, {50, 50})).value().size(), QSize(25, 50));
 }
 
 TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
@@ -141,14 +141,14 @@ TEST_F(PainterTest, LargeOnesLeaveAPlaceToTheOthers) {
     slow.insert(end, repeated(slow.substr(last, end - last), 300));
 
     std::string order;
-    auto paint = [&](char name, std::string file, PictureKind kind) {
+    auto paint = [&](char name, std::string file, PictureSizeClass kind) {
         runtime.spawn([&, name, file, kind]() -> Task<> {
             if (co_await painter.copy(file, {50, 50}, kind)) order += name;
             co_return Result<>();
         });
     };
-    for (char name : {'1', '2'}) paint(name, slow, PictureKind::large);
-    paint('x', picture_file("PNG"), PictureKind::small);
+    for (char name : {'1', '2'}) paint(name, slow, PictureSizeClass::large);
+    paint('x', picture_file("PNG"), PictureSizeClass::small);
     runtime.run_until_idle();
     EXPECT_EQ(order, "x12");
 }

@@ -111,7 +111,7 @@ TEST_F(PicturesTest, ALargePictureInAChatDoesNotDelayAvatars) {
     tab->session.state = TabState::connected;
     std::vector<std::pair<std::string, milliseconds>> begun;
     const auto start = runtime.now();
-    auto fetch = [&](std::string name, PictureKind kind, seconds time) {
+    auto fetch = [&](std::string name, PictureSizeClass kind, seconds time) {
         runtime.spawn([&, name, kind, time]() -> Task<> {
             auto turn = co_await take_picture_turn(tab, kind, Haste::none);
             begun.emplace_back(name, std::chrono::round<milliseconds>(runtime.now() - start));
@@ -119,10 +119,10 @@ TEST_F(PicturesTest, ALargePictureInAChatDoesNotDelayAvatars) {
             co_return Result<>();
         });
     };
-    fetch("photo", PictureKind::large, seconds(60));
-    fetch("next photo", PictureKind::large, seconds(1));
-    fetch("face", PictureKind::small, seconds(1));
-    fetch("icon", PictureKind::small, seconds(0));
+    fetch("photo", PictureSizeClass::large, seconds(60));
+    fetch("next photo", PictureSizeClass::large, seconds(1));
+    fetch("face", PictureSizeClass::small, seconds(1));
+    fetch("icon", PictureSizeClass::small, seconds(0));
     runtime.run_for(minutes(2));
     EXPECT_THAT(begun,
                 ElementsAre(Pair("photo", milliseconds(0)), Pair("face", milliseconds(350)),
