@@ -169,7 +169,7 @@ Task<bool> Plugins::is_served_by(Pointer plugin, std::uint16_t port) {
     });
 }
 
-void Plugins::grant(RunningPlugin& plugin, const std::vector<std::string>& paths) {
+void Plugins::add_picked_files(RunningPlugin& plugin, const std::vector<std::string>& paths) {
     for (auto& path : paths) plugin.files.picked.push_back(plugin_path("/", path));
     post_to_host([key = plugin.key, picked = plugin.files.picked](PluginHost& there) mutable {
         there.set_picked_files(key, std::move(picked));

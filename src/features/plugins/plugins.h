@@ -90,7 +90,7 @@ class Plugins {
     Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);
     Task<bool> is_served_by(std::shared_ptr<RunningPlugin> plugin, std::uint16_t port);
     // Lets the plugin read the files and folders that the user has picked for it.
-    void grant(RunningPlugin& plugin, const std::vector<std::string>& paths);
+    void add_picked_files(RunningPlugin& plugin, const std::vector<std::string>& paths);
 
     // Starts the plugin and waits until it runs. A plugin that runs already is not started twice. Fails if
     // the user switches the plugin off before it has started.

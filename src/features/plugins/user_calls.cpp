@@ -65,7 +65,7 @@ Task<Json> choose_files(Plugins& plugins, Windows& windows, PluginCall call, boo
     CO_TRY(plugin.still_runs());
     dialog.window = plugin.window;
     auto paths = co_await plugins.needs.desktop.choose_files(std::move(dialog));
-    plugins.grant(plugin, paths);
+    plugins.add_picked_files(plugin, paths);
     for (auto& path : paths) path = path_for_plugin(path);
     if (!save) co_return Json{{"canceled", paths.empty()}, {"filePaths", paths}};
     if (paths.empty()) co_return Json{{"canceled", true}};
