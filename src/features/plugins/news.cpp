@@ -77,12 +77,12 @@ std::vector<std::pair<std::string, Json>> take_news(TabSnapshot& last, const Tab
 void serve_news(Plugins& plugins, TabRegistry& tabs) {
     auto watch = std::make_shared<Watch>(plugins, tabs);
     plugins.serve("events.subscribe", [watch](PluginCall call) -> Task<Json> {
-        call.plugin->news.insert(text_at(call.arguments, "kind"));
+        call.plugin->subscriptions.insert(text_at(call.arguments, "kind"));
         watch->begin();
         co_return Json();
     });
     plugins.serve("events.unsubscribe", [](PluginCall call) -> Task<Json> {
-        call.plugin->news.erase(text_at(call.arguments, "kind"));
+        call.plugin->subscriptions.erase(text_at(call.arguments, "kind"));
         co_return Json();
     });
 }

@@ -145,7 +145,7 @@ void Plugins::tell(const RunningPlugin& plugin, std::string_view kind, Json payl
 
 void Plugins::tell(std::string_view kind, const Json& payload) {
     for (auto& plugin : running)
-        if (plugin->news.contains(std::string(kind))) tell(*plugin, kind, payload);
+        if (plugin->subscriptions.contains(std::string(kind))) tell(*plugin, kind, payload);
 }
 
 void Plugins::warn(const RunningPlugin& plugin, std::string text) {
@@ -153,8 +153,8 @@ void Plugins::warn(const RunningPlugin& plugin, std::string text) {
 }
 
 bool Plugins::has_followers(std::string_view kind) const {
-    return std::ranges::any_of(running,
-                               [&](auto& plugin) { return plugin->news.contains(std::string(kind)); });
+    return std::ranges::any_of(
+        running, [&](auto& plugin) { return plugin->subscriptions.contains(std::string(kind)); });
 }
 
 Task<Json> Plugins::ask(Pointer plugin, std::string method, Clock::duration patience) {

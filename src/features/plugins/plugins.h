@@ -28,11 +28,11 @@ struct RunningPlugin {
     PluginManifest manifest;
     PluginFiles files;
     Stage stage = Stage::starting;
-    Scope scope;                 // ends with the plugin
-    std::string window;          // label of its hidden page
-    std::set<std::string> news;  // subscribed events: "talk", "mute", "connection"
-    bool can_open = false;       // its script has a function `openUi`
-    Time unwanted_until{};       // no new windows before this time: the user has just closed several
+    Scope scope;                          // ends with the plugin
+    std::string window;                   // label of its hidden page
+    std::set<std::string> subscriptions;  // subscribed events: "talk", "mute", "connection"
+    bool can_open = false;                // its script has a function `openUi`
+    Time unwanted_until{};                // no new windows before this time: the user has just closed several
     // Before this time one window may open in spite of `unwanted_until`, because the user has pressed the
     // plugin's shortcut.
     Time wanted_until{};

@@ -22,7 +22,7 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
         auto& page = *desktop.pages["Plugin demo"];
         co_await page.send({{{"id", 5}, {"op", "connection.list"}}});
         co_await until([&] { return !desktop.heard.empty() && desktop.heard.back()["id"] == 5; });
-        plugin->news = {"talk"};
+        plugin->subscriptions = {"talk"};
         plugins.tell("talk", {{"talking", true}});
         plugins.tell("mute", {});
         co_await until([&] { return !desktop.heard.empty() && desktop.heard.back().contains("event"); });
