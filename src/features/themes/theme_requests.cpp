@@ -21,7 +21,7 @@ constexpr std::chrono::minutes a_while{10};
 // Crashes within this time count as one, because they may have the same cause in the browser itself.
 constexpr seconds a_moment{1};
 
-struct ThemeDoor {
+struct ThemeService {
     Runtime& runtime;
     Desktop& desktop;
     Events& events;
@@ -51,23 +51,23 @@ struct ThemeDoor {
 
 // Whether the theme is the cause of a crashed or hung window. If other pages have blocked the whole program,
 // the event says so, and the theme is not the cause.
-bool is_to_blame(ThemeDoor& door, const WindowEvent& event) {
+bool is_to_blame(ThemeService& service, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
-    auto now = door.runtime.now();
-    if (door.chosen && now - *door.chosen < soon) return true;
-    if (door.died && now - *door.died < a_moment) return false;
-    auto before = std::exchange(door.died, now);
+    auto now = service.runtime.now();
+    if (service.chosen && now - *service.chosen < soon) return true;
+    if (service.died && now - *service.died < a_moment) return false;
+    auto before = std::exchange(service.died, now);
     return before && now - *before < a_while;
 }
 
-Task<> give_way(ThemeDoor& door) {
-    auto stopped = *co_await door.runtime.on_pool([&] { return door.themes.active(); });
+Task<> give_way(ThemeService& service) {
+    auto stopped = *co_await service.runtime.on_pool([&] { return service.themes.active(); });
     auto id = text_at(stopped, "id");
     if (id.empty()) co_return Result<>();
     log_warning("[theme] a window has died of " + id + ": our own look takes its place");
-    CO_TRY(co_await door.change([&] { return door.themes.choose(""); }));
-    co_await door.desktop.show_message(
+    CO_TRY(co_await service.change([&] { return service.themes.choose(""); }));
+    co_await service.desktop.show_message(
         {.kind = MessageDialog::Kind::warning,
          .window = "main",
          .title = lookup_translation("themes.title"),
@@ -76,36 +76,38 @@ Task<> give_way(ThemeDoor& door) {
     co_return Result<>();
 }
 
-Task<Json> import_theme(ThemeDoor& door, IpcRequest& request) {
-    auto source = CO_TRY(co_await choose_import_source(
-        door.desktop, request, lookup_translation("themes.importTitle"), {"Theme", {"zip", "css", "json"}}));
-    co_return CO_TRY(co_await door.change([&] { return door.themes.import(source); })).json();
+Task<Json> import_theme(ThemeService& service, IpcRequest& request) {
+    auto source = CO_TRY(co_await choose_import_source(service.desktop, request,
+                                                       lookup_translation("themes.importTitle"),
+                                                       {"Theme", {"zip", "css", "json"}}));
+    co_return CO_TRY(co_await service.change([&] { return service.themes.import(source); })).json();
 }
 
-Task<Json> download_theme(ThemeDoor& door, IpcRequest& request) {
+Task<Json> download_theme(ThemeService& service, IpcRequest& request) {
     auto offer = CO_TRY(read_offer(request.payload));
-    ScratchPath file(door.data, "tkq-theme-dl");
-    CO_TRY(co_await download_offer(
-        door.http, offer.address, file.path, [&events = door.events, id = offer.catalog_id](double progress) {
-            emit_event(events, "soundpack:on-download-progress", {{"catalogId", id}, {"progress", progress}});
-        }));
-    co_return CO_TRY(co_await door.change([&] {
-        return door.themes.import(file.path, offer.catalog_id, request.text("name"));
+    ScratchPath file(service.data, "tkq-theme-dl");
+    CO_TRY(co_await download_offer(service.http, offer.address, file.path,
+                                   [&events = service.events, id = offer.catalog_id](double progress) {
+                                       emit_event(events, "soundpack:on-download-progress",
+                                                  {{"catalogId", id}, {"progress", progress}});
+                                   }));
+    co_return CO_TRY(co_await service.change([&] {
+        return service.themes.import(file.path, offer.catalog_id, request.text("name"));
     })).json();
 }
 
-Task<Json> create_theme(ThemeDoor& door, IpcRequest& request) {
+Task<Json> create_theme(ThemeService& service, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
-    auto theme = CO_TRY(co_await door.change([&] { return door.themes.create(name); }));
-    co_await door.desktop.open_folder(theme.folder);  // an error does not matter: the theme exists
+    auto theme = CO_TRY(co_await service.change([&] { return service.themes.create(name); }));
+    co_await service.desktop.open_folder(theme.folder);  // an error does not matter: the theme exists
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }
 
-Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
+Task<Json> open_folder(ThemeService& service, IpcRequest& request) {
     auto id = text_or_member(request.payload, "id");
-    auto folder = CO_TRY(co_await door.runtime.on_pool(
-        [&] { return door.themes.folder_of(id).value_or(door.themes.folder()); }));
-    CO_TRY(co_await door.desktop.open_folder(folder));
+    auto folder = CO_TRY(co_await service.runtime.on_pool(
+        [&] { return service.themes.folder_of(id).value_or(service.themes.folder()); }));
+    CO_TRY(co_await service.desktop.open_folder(folder));
     co_return Json{{"ok", true}, {"path", valid_text(folder.string())}};
 }
 
@@ -118,39 +120,41 @@ void add_themes(Program& program) {
     Router& router = program.router;
     Windows& windows = program.windows;
     auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);
-    auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, std::move(http),
-                                            program.data);
-    windows.follow([door, &windows](const WindowEvent& event) {
+    auto service = std::make_shared<ThemeService>(program.runtime, program.desktop, program.events,
+                                                  std::move(http), program.data);
+    windows.follow([service, &windows](const WindowEvent& event) {
         // Only our own pages use the theme.
-        if (windows.has_own_page(event.window) && is_to_blame(*door, event))
-            door->runtime.spawn(give_way(*door));
+        if (windows.has_own_page(event.window) && is_to_blame(*service, event))
+            service->runtime.spawn(give_way(*service));
     });
-    remove_unfinished_packs(door->themes.folder());
-    router.add("theme:list", [door](IpcRequest&) -> Task<Json> {
-        co_return co_await door->runtime.on_pool([&] {
+    remove_unfinished_packs(service->themes.folder());
+    router.add("theme:list", [service](IpcRequest&) -> Task<Json> {
+        co_return co_await service->runtime.on_pool([&] {
             Json list = Json::array();
-            for (const auto& theme : door->themes.installed()) list.push_back(theme.json());
+            for (const auto& theme : service->themes.installed()) list.push_back(theme.json());
             return list;
         });
     });
-    router.add("theme:get-active", [door](IpcRequest&) -> Task<Json> {
-        co_return co_await door->runtime.on_pool([&] { return door->themes.active(); });
+    router.add("theme:get-active", [service](IpcRequest&) -> Task<Json> {
+        co_return co_await service->runtime.on_pool([&] { return service->themes.active(); });
     });
-    router.add("theme:set-active", [door](IpcRequest& request) -> Task<Json> {
-        auto id = CO_TRY(co_await door->change(
-            [&] { return door->themes.choose(text_or_member(request.payload, "id")); }));
+    router.add("theme:set-active", [service](IpcRequest& request) -> Task<Json> {
+        auto id = CO_TRY(co_await service->change(
+            [&] { return service->themes.choose(text_or_member(request.payload, "id")); }));
         co_return Json{{"ok", true}, {"id", id}};
     });
-    router.add("theme:delete", [door](IpcRequest& request) -> Task<Json> {
-        CO_TRY(co_await door->change(
-            [&] { return door->themes.remove(text_or_member(request.payload, "id")); }));
+    router.add("theme:delete", [service](IpcRequest& request) -> Task<Json> {
+        CO_TRY(co_await service->change(
+            [&] { return service->themes.remove(text_or_member(request.payload, "id")); }));
         co_return Json{{"ok", true}};
     });
-    router.add("theme:import", [door](IpcRequest& request) { return import_theme(*door, request); });
-    router.add("theme:download", [door](IpcRequest& request) { return download_theme(*door, request); });
+    router.add("theme:import", [service](IpcRequest& request) { return import_theme(*service, request); });
+    router.add("theme:download",
+               [service](IpcRequest& request) { return download_theme(*service, request); });
     router.add("theme:create-from-template",
-               [door](IpcRequest& request) { return create_theme(*door, request); });
-    router.add("theme:open-folder", [door](IpcRequest& request) { return open_folder(*door, request); });
+               [service](IpcRequest& request) { return create_theme(*service, request); });
+    router.add("theme:open-folder",
+               [service](IpcRequest& request) { return open_folder(*service, request); });
 }
 
 }  // namespace kq
