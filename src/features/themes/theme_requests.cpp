@@ -61,7 +61,7 @@ bool is_to_blame(ThemeService& service, const WindowEvent& event) {
     return before && now - *before < a_while;
 }
 
-Task<> give_way(ThemeService& service) {
+Task<> switch_theme_off(ThemeService& service) {
     auto stopped = *co_await service.runtime.on_pool([&] { return service.themes.active(); });
     auto id = text_at(stopped, "id");
     if (id.empty()) co_return Result<>();
@@ -125,7 +125,7 @@ void add_themes(Program& program) {
     windows.follow([service, &windows](const WindowEvent& event) {
         // Only our own pages use the theme.
         if (windows.has_own_page(event.window) && is_to_blame(*service, event))
-            service->runtime.spawn(give_way(*service));
+            service->runtime.spawn(switch_theme_off(*service));
     });
     remove_unfinished_packs(service->themes.folder());
     router.add("theme:list", [service](IpcRequest&) -> Task<Json> {
