@@ -52,7 +52,8 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
 }
 
 // Moves the replaced folders back. The folder with the successor's name comes last: once a folder has that
-// name, `settle` takes it for the finished successor and deletes the folders that are not moved back yet.
+// name, `finish_interrupted_change` takes it for the finished successor and deletes the folders that are not
+// moved back yet.
 void put_back(const fs::path& aside) {
     std::error_code ignored;
     auto folders = entries_of(aside);
@@ -73,7 +74,7 @@ void discard(const fs::path& aside) {
 
 // Cleans up after an interrupted change. If the new folder is in its place, the old folders are deleted, else
 // they are moved back.
-void settle(const fs::path& aside) {
+void finish_interrupted_change(const fs::path& aside) {
     std::error_code ignored;
     auto successor = aside.parent_path() / aside.filename().string().substr(replaced.size());
     if (fs::exists(successor, ignored) && !fs::is_empty(successor, ignored))
@@ -145,7 +146,7 @@ ReplacedFolders::~ReplacedFolders() {
 
 Result<> ReplacedFolders::add(const fs::path& folder) {
     std::error_code error;
-    if (fs::exists(aside / folder.filename(), error)) settle(aside);
+    if (fs::exists(aside / folder.filename(), error)) finish_interrupted_change(aside);
     fs::create_directory(aside, error);
     if (!error) fs::rename(folder, aside / folder.filename(), error);
     if (error) return system_error(error.value());
@@ -157,7 +158,7 @@ void restore_replaced_folders(const fs::path& parent) {
     for (const auto& aside : entries_of(parent)) {
         auto name = aside.filename().string();
         if (name.starts_with(discarded)) fs::remove_all(aside, ignored);
-        if (name.starts_with(replaced)) settle(aside);
+        if (name.starts_with(replaced)) finish_interrupted_change(aside);
     }
 }
 
