@@ -54,33 +54,34 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
 // Moves the replaced folders back. The folder with the successor's name comes last: once a folder has that
 // name, `finish_interrupted_change` takes it for the finished successor and deletes the folders that are not
 // moved back yet.
-void put_back(const fs::path& aside) {
+void put_back(const fs::path& old_folders) {
     std::error_code ignored;
-    auto folders = entries_of(aside);
-    const auto successor = aside.filename().string().substr(replaced.size());
+    auto folders = entries_of(old_folders);
+    const auto successor = old_folders.filename().string().substr(replaced.size());
     std::ranges::sort(folders, {}, [&](const fs::path& folder) { return folder.filename() == successor; });
-    for (const auto& folder : folders) fs::rename(folder, aside.parent_path() / folder.filename(), ignored);
-    fs::remove(aside, ignored);
+    for (const auto& folder : folders)
+        fs::rename(folder, old_folders.parent_path() / folder.filename(), ignored);
+    fs::remove(old_folders, ignored);
 }
 
 // Deletes the replaced folders. They are renamed first, so that folders that cannot be deleted now block
 // nothing. The next start deletes them.
-void discard(const fs::path& aside) {
+void discard(const fs::path& old_folders) {
     std::error_code ignored;
-    const auto place = aside.parent_path() / (discarded + random_hex(16));
-    fs::rename(aside, place, ignored);
+    const auto place = old_folders.parent_path() / (discarded + random_hex(16));
+    fs::rename(old_folders, place, ignored);
     fs::remove_all(place, ignored);
 }
 
 // Cleans up after an interrupted change. If the new folder is in its place, the old folders are deleted, else
 // they are moved back.
-void finish_interrupted_change(const fs::path& aside) {
+void finish_interrupted_change(const fs::path& old_folders) {
     std::error_code ignored;
-    auto successor = aside.parent_path() / aside.filename().string().substr(replaced.size());
+    auto successor = old_folders.parent_path() / old_folders.filename().string().substr(replaced.size());
     if (fs::exists(successor, ignored) && !fs::is_empty(successor, ignored))
-        discard(aside);
+        discard(old_folders);
     else
-        put_back(aside);
+        put_back(old_folders);
 }
 
 }  // namespace
@@ -138,27 +139,27 @@ void remove_unfinished_packs(const fs::path& parent) {
 }
 
 ReplacedFolders::ReplacedFolders(const fs::path& parent, std::string_view successor)
-    : aside(parent / (replaced + std::string(successor))) {}
+    : old_folders(parent / (replaced + std::string(successor))) {}
 
 ReplacedFolders::~ReplacedFolders() {
-    is_finished ? discard(aside) : put_back(aside);
+    is_finished ? discard(old_folders) : put_back(old_folders);
 }
 
 Result<> ReplacedFolders::add(const fs::path& folder) {
     std::error_code error;
-    if (fs::exists(aside / folder.filename(), error)) finish_interrupted_change(aside);
-    fs::create_directory(aside, error);
-    if (!error) fs::rename(folder, aside / folder.filename(), error);
+    if (fs::exists(old_folders / folder.filename(), error)) finish_interrupted_change(old_folders);
+    fs::create_directory(old_folders, error);
+    if (!error) fs::rename(folder, old_folders / folder.filename(), error);
     if (error) return system_error(error.value());
     return {};
 }
 
 void restore_replaced_folders(const fs::path& parent) {
     std::error_code ignored;
-    for (const auto& aside : entries_of(parent)) {
-        auto name = aside.filename().string();
-        if (name.starts_with(discarded)) fs::remove_all(aside, ignored);
-        if (name.starts_with(replaced)) finish_interrupted_change(aside);
+    for (const auto& entry : entries_of(parent)) {
+        auto name = entry.filename().string();
+        if (name.starts_with(discarded)) fs::remove_all(entry, ignored);
+        if (name.starts_with(replaced)) finish_interrupted_change(entry);
     }
 }
 

@@ -36,9 +36,9 @@ class NewPackFolder {
 bool is_unfinished_pack(const fs::path& folder);  // still being filled: do not read it or write into it
 void remove_unfinished_packs(const fs::path& parent);
 
-// Moves folders aside to make place for a new one, the successor. The destructor moves them back, unless
-// `finish` was called. If the program is killed before the successor is in its place, the next start moves
-// them back.
+// Moves folders aside to make place for a new one, the successor. The destructor moves them back,
+// unless `finish` was called. If the program is killed before the successor is in its place, the next start
+// moves them back.
 class ReplacedFolders {
   public:
     ReplacedFolders(const fs::path& parent, std::string_view successor);
@@ -49,7 +49,7 @@ class ReplacedFolders {
     void finish() { is_finished = true; }
 
   private:
-    const fs::path aside;
+    const fs::path old_folders;
     bool is_finished = false;
 };
 void restore_replaced_folders(const fs::path& parent);
