@@ -24,7 +24,7 @@ Task<HttpAnswer> ask_no_nearer(Runtime& runtime, Http http, std::string service,
 
 }  // namespace
 
-Http no_nearer_than(Runtime& runtime, Http http, std::string catalog) {
+Http limit_http_reach(Runtime& runtime, Http http, std::string catalog) {
     return [&runtime, http = std::move(http), catalog = std::move(catalog)](HttpRequest request) {
         return ask_no_nearer(runtime, http, catalog, std::move(request));
     };

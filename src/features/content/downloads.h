@@ -16,7 +16,7 @@ Result<Offer> read_offer(const Json& payload);
 // An HTTP client for addresses from the catalog. It refuses addresses that are nearer to this computer than
 // the catalog itself, so that a catalog on the internet cannot make the program send requests into the user's
 // own network.
-Http no_nearer_than(Runtime& runtime, Http http, std::string catalog);
+Http limit_http_reach(Runtime& runtime, Http http, std::string catalog);
 
 struct DownloadLimits {
     std::uint64_t size = ArchiveLimits().size;  // a larger archive could not be unpacked

@@ -138,7 +138,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
 
 void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
                  SoundPacks packs, const fs::path& data, Painter& painter) {
-    http = no_nearer_than(runtime, std::move(http), service);
+    http = limit_http_reach(runtime, std::move(http), service);
     CatalogImages images(runtime, http, image_folder(data));
     auto door = std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data,
                                               std::move(packs), std::move(images));

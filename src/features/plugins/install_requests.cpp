@@ -152,7 +152,7 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     fs::create_directory(scratch->path, ignored);
     tell(0, "Plugin-Download wird gestartet…");
     auto downloaded = co_await download_offer(
-        no_nearer_than(list.program.runtime, list.program.http, list.program.services.catalog), address,
+        limit_http_reach(list.program.runtime, list.program.http, list.program.services.catalog), address,
         archive,
         [tell, told = 0.0](double progress) mutable {
             if (progress - told < step_of_progress || progress == 1) return;
@@ -194,7 +194,7 @@ Task<Json> has_update(PluginList list, IpcRequest& request) {
     if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
     auto installed = CO_TRY(co_await program.runtime.on_pool(
         [data = program.data, id = request.text("catalogId")] { return installed_archive(data, id); }));
-    auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);
+    auto http = limit_http_reach(program.runtime, program.http, program.services.catalog);
     auto answer = co_await http({.url = address,
                                  .headers = content_headers(),
                                  .timeout = seconds(10),

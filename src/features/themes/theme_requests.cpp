@@ -119,7 +119,7 @@ Task<Json> open_folder(ThemeService& service, IpcRequest& request) {
 void add_themes(Program& program) {
     Router& router = program.router;
     Windows& windows = program.windows;
-    auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);
+    auto http = limit_http_reach(program.runtime, program.http, program.services.catalog);
     auto service = std::make_shared<ThemeService>(program.runtime, program.desktop, program.events,
                                                   std::move(http), program.data);
     windows.follow([service, &windows](const WindowEvent& event) {
