@@ -215,7 +215,7 @@ int main(int argc, char** argv) {
         // the main thread hangs, so it could not open a window for the user
         if (!pulse.beats()) return false;
         std::promise<bool> taken;
-        runtime.post([&] { taken.set_value(start_again(program, handed_over)); });
+        runtime.post([&] { taken.set_value(handle_second_start(program, handed_over)); });
         return taken.get_future().get();
     });
     runtime.spawn([&]() -> Task<> {

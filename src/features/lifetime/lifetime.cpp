@@ -150,7 +150,7 @@ std::vector<std::string> with_activation(std::vector<std::string> arguments) {
     return arguments;
 }
 
-bool start_again(Program& program, const std::vector<std::string>& arguments) {
+bool handle_second_start(Program& program, const std::vector<std::string>& arguments) {
     if (program.get<Quit>().is_leaving()) return false;
     for (auto& follower : program.on_start) follower(arguments);
     for (auto& argument : arguments)

@@ -22,7 +22,7 @@ std::vector<std::string> with_activation(std::vector<std::string> arguments);
 constexpr std::string_view update_end = "--update-end=";
 // Handles a second start, which has handed its arguments over to this process. Returns false if this process
 // is about to end.
-bool start_again(Program& program, const std::vector<std::string>& arguments);
+bool handle_second_start(Program& program, const std::vector<std::string>& arguments);
 // Adds the program to the desktop's menu, and registers it for connect links.
 Task<> register_with_desktop(Program& program);
 

@@ -198,7 +198,7 @@ TEST_F(LifetimeTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
     windows.has_tray_icon = true;
     start({"--autostart"});
     EXPECT_FALSE(desktop.states["main"].visible);
-    start_again(program, {});
+    handle_second_start(program, {});
     runtime.run_until_idle();
     EXPECT_TRUE(desktop.states["main"].visible);
 
@@ -220,7 +220,7 @@ TEST_F(LifetimeTest, ALaterStartHandsOverItsRightToComeToTheFront) {
     setenv("XDG_ACTIVATION_TOKEN", "right-1", 1);
     auto handed_over = with_activation({"tkqserver://example.org"});
     unsetenv("XDG_ACTIVATION_TOKEN");
-    start_again(program, handed_over);
+    handle_second_start(program, handed_over);
     EXPECT_EQ(desktop.activations, std::vector<std::string>{"right-1"});
     EXPECT_EQ(program.get<ConnectLinks>().current("main"), "tkqserver://example.org");
 }

@@ -145,7 +145,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     // the user switches to another program, and later tries the update again
     test.desktop.states["main"].focused = false;
     for (auto reason : {"The network is down", "The network is down"}) {
-        start_again(test.program, {std::string("--update-end=") + reason});
+        handle_second_start(test.program, {std::string("--update-end=") + reason});
         test.runtime.run_for(seconds(1));
     }
     EXPECT_EQ(messages.size(), 1);
@@ -157,7 +157,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_EQ(status["installation"]["values"]["reason"], "The network is down");
     EXPECT_EQ(status["canUpdate"], true);
 
-    start_again(test.program, {"--update-end="});  // the user has already started the new version
+    handle_second_start(test.program, {"--update-end="});  // the user has already started the new version
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
 
@@ -168,7 +168,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(test.events_named("app:on-quit-confirm").size(), 1);
     ::setenv("APPIMAGE", "/bin/sh", 1);
-    start_again(test.program, {"--update-end="});
+    handle_second_start(test.program, {"--update-end="});
     test.runtime.run_for(seconds(1));
     ::unsetenv("APPIMAGE");
     EXPECT_EQ(test.events_named("app:on-quit-unneeded").size(), 1);
