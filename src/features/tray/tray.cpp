@@ -99,7 +99,7 @@ TrayControl::TrayControl(Router& router_, TabRegistry& tabs_, Windows& windows_,
     windows.follow([this](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
         if (event.window != "main") return;
-        if (event.kind == Kind::focused) stands_in = false;
+        if (event.kind == Kind::focused) shown_for_lost_icon = false;
         if (event.kind != Kind::shown && event.kind != Kind::hidden && event.kind != Kind::destroyed) return;
         main_window_visible = event.kind == Kind::shown;
         change.notify();
@@ -189,7 +189,7 @@ void TrayControl::follow_panel(bool is_there) {
         panel_gone.reset();
         if (std::exchange(windows.has_tray_icon, true)) return;
         log_info("[tray] notification-area icon active");
-        if (std::exchange(stands_in, false)) hide_main_window(windows);
+        if (std::exchange(shown_for_lost_icon, false)) hide_main_window(windows);
         return windows.tray_icon_came.notify();
     }
     if (!windows.has_tray_icon) return;
@@ -201,7 +201,7 @@ void TrayControl::follow_panel(bool is_there) {
     // Without a tray icon the user could not reach a hidden window, so this shows the main window. It is
     // hidden again when the icon is back, because some desktops remove the icons only while the screen is
     // locked.
-    stands_in = true;
+    shown_for_lost_icon = true;
     show_main_unasked(windows, false);
 }
 

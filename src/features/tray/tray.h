@@ -54,7 +54,7 @@ class TrayControl {
     std::string talk_colour = normalize_talk_colour("");
     bool main_window_visible = false;
     // the main window is shown because the icon is missing, and the user has not focused it
-    bool stands_in = false;
+    bool shown_for_lost_icon = false;
     Signal change;  // something has changed that the tray may show
     std::optional<Time> panel_gone;
 };
