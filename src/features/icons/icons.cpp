@@ -3,7 +3,7 @@
 #include "base/translations.h"
 #include "features/features.h"
 #include "features/files/transfers.h"
-#include "features/icons/icon_memory.h"
+#include "features/icons/icon_cache.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
 #include "features/program.h"
@@ -25,7 +25,7 @@ constexpr std::uint64_t folder_budget = 128 << 20;
 struct Icons {
     TabRegistry& registry;
     Painter& painter;
-    IconMemory memory;
+    IconCache memory;
     PictureFolder folder{registry.runtime, registry.data_dir / "icons", folder_budget};
     SharedAnswers<Json> found, lists;
 };

@@ -1,4 +1,4 @@
-#include "features/icons/icon_memory.h"
+#include "features/icons/icon_cache.h"
 
 #include <algorithm>
 
@@ -19,14 +19,14 @@ std::string icon_file_name(const IconKey& key) {
     return plain_name("v2-" + key.server + "-" + std::to_string(key.id)) + ".bin";
 }
 
-const Icon* IconMemory::find(const IconKey& key) {
+const Icon* IconCache::find(const IconKey& key) {
     auto found = by_key.find(key);
     if (found == by_key.end()) return nullptr;
     known.splice(known.begin(), known, found->second);
     return &known.front().icon;
 }
 
-void IconMemory::remember(const IconKey& key, Icon icon) {
+void IconCache::remember(const IconKey& key, Icon icon) {
     forget(key);
     bytes += cost(icon);
     known.push_front({key, std::move(icon)});
@@ -38,7 +38,7 @@ void IconMemory::remember(const IconKey& key, Icon icon) {
     }
 }
 
-void IconMemory::forget(const IconKey& key) {
+void IconCache::forget(const IconKey& key) {
     held_back.erase(key);
     auto found = by_key.find(key);
     if (found == by_key.end()) return;
@@ -47,23 +47,23 @@ void IconMemory::forget(const IconKey& key) {
     by_key.erase(found);
 }
 
-void IconMemory::hold_back(const IconKey& key, Time until) {
+void IconCache::hold_back(const IconKey& key, Time until) {
     if (held_back.size() >= most_held_back) held_back.erase(held_back.begin());
     auto& time = held_back[key];
     time = std::max(time, until);
 }
 
-bool IconMemory::is_held_back(const IconKey& key, Time now) const {
+bool IconCache::is_held_back(const IconKey& key, Time now) const {
     auto found = held_back.find(key);
     return found != held_back.end() && found->second > now;
 }
 
-void IconMemory::forget_failure(const IconKey& key) {
+void IconCache::forget_failure(const IconKey& key) {
     auto found = by_key.find(key);
     if (found == by_key.end() || found->second->icon.status == Icon::Status::error) forget(key);
 }
 
-void IconMemory::forget_failures(const std::string& server, Time not_before) {
+void IconCache::forget_failures(const std::string& server, Time not_before) {
     for (auto next = by_key.lower_bound({server, 0}); next != by_key.end() && next->first.server == server;) {
         auto icon = next++;
         if (icon->second->icon.status != Icon::Status::error) continue;

@@ -1,4 +1,4 @@
-#include "features/icons/icon_memory.h"
+#include "features/icons/icon_cache.h"
 
 #include "base/text.h"
 
@@ -51,8 +51,8 @@ TEST(Icon, LiesUnderOneOrTwoNames) {
     EXPECT_EQ(icon_id_of_bytes("123456789"), 0xCBF43926);
 }
 
-TEST(IconMemory, ForgetsWhatWasUnusedLongest) {
-    IconMemory memory(100'000);
+TEST(IconCache, ForgetsWhatWasUnusedLongest) {
+    IconCache memory(100'000);
     auto large = [](char letter) { return Icon{Icon::Status::loaded, std::string(30'000, letter)}; };
     for (char letter : {'a', 'b', 'c'}) memory.remember({"server", IconId(letter)}, large(letter));
     EXPECT_TRUE(memory.find({"server", 'a'}));
@@ -64,8 +64,8 @@ TEST(IconMemory, ForgetsWhatWasUnusedLongest) {
     EXPECT_EQ(known, "ace");
 }
 
-TEST(IconMemory, ForgetsTheFailuresOfOneServerOnly) {
-    IconMemory memory;
+TEST(IconCache, ForgetsTheFailuresOfOneServerOnly) {
+    IconCache memory;
     const Time now = Time() + seconds(100);
     for (auto server : {"one", "one-", "two"}) {
         memory.remember({server, 2000}, no_icon("why"));

@@ -19,9 +19,9 @@ std::string icon_file_name(const IconKey& key);  // in the disk cache
 
 // An LRU cache of what is known about the servers' icons. It also knows which icons must not be requested yet
 // (back-off). Runtime thread only.
-class IconMemory {
+class IconCache {
   public:
-    explicit IconMemory(std::size_t budget = 32 << 20) : budget(budget) {}
+    explicit IconCache(std::size_t budget = 32 << 20) : budget(budget) {}
 
     const Icon* find(const IconKey& key);          // null = nothing is known; valid until the next change
     void remember(const IconKey& key, Icon icon);  // also ends its back-off
