@@ -4,9 +4,9 @@
 #include "features/page_tools/menu_requests.h"
 #include "features/page_tools/page_commands.h"
 #include "features/program.h"
-#include "features/windows/answer_later.h"
 #include "features/windows/links.h"
 #include "features/windows/main_window.h"
+#include "features/windows/run_with_callback.h"
 
 namespace kq {
 
@@ -37,7 +37,7 @@ void add_page_tools(Program& program) {
     auto& commands =
         program.keep<PageCommands>(program.windows, program.get<ConnectLinks>(), painter_of(program));
     program.windows.door->command = [&](IpcRequest command, auto answer) {
-        answer_later(
+        run_with_callback(
             program.runtime,
             commands.call(std::move(command.window), std::move(command.channel), std::move(command.payload)),
             std::move(answer));

@@ -3,10 +3,10 @@
 #include "base/translations.h"
 #include "features/features.h"
 #include "features/program.h"
-#include "features/windows/answer_later.h"
 #include "features/windows/channel_tree_window.h"
 #include "features/windows/links.h"
 #include "features/windows/main_window.h"
+#include "features/windows/run_with_callback.h"
 #include "features/windows/video_popouts.h"
 #include "features/windows/view_preferences.h"
 #include "features/windows/windows.h"
@@ -111,10 +111,10 @@ void add_windows(Program& program) {
         for (const auto& hook : windows.tray_followers) hook(event);
     };
     windows.door->request = [&](IpcRequest request, auto answer) {
-        answer_later(windows.runtime, router.dispatch(std::move(request)), std::move(answer));
+        run_with_callback(windows.runtime, router.dispatch(std::move(request)), std::move(answer));
     };
     windows.door->file = [&](FileRequest request, auto answer) {
-        answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
+        run_with_callback(windows.runtime, router.load(std::move(request)), std::move(answer));
     };
     add_window_requests(router, windows);
     windows.desktop.keep_page_ready(windows.pages());
