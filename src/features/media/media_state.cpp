@@ -61,7 +61,7 @@ void publish(Tab& tab, const OneForAll& publications, void (*now)(Tab& tab)) {
 }
 
 void publish_viewers(Tab& tab) {
-    publish(tab, tab.of_login<MediaState>().viewer_lists, [](Tab& kept) {
+    publish(tab, tab.of_login<MediaState>().viewer_debounce, [](Tab& kept) {
         emit_tab_event(kept, "connection:on-own-stream-viewers-changed",
                        {{"viewers", own_viewers(kept.of_login<MediaState>())},
                         {"screen", count_viewers(kept, Video::screen)},
@@ -239,7 +239,7 @@ Json broadcast_list(Tab& tab) {
 }
 
 void publish_broadcasts(Tab& tab) {
-    publish(tab, tab.of_login<MediaState>().broadcast_lists, [](Tab& kept) {
+    publish(tab, tab.of_login<MediaState>().broadcast_debounce, [](Tab& kept) {
         std::set<std::int64_t> screens, cameras;
         for (auto& [key, id] : kept.of_login<MediaState>().broadcasts)
             (key.second == video_number(Video::screen) ? screens : cameras).insert(key.first);

@@ -40,9 +40,9 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
-    OneForAll lists;                          // waits for the last entry of the server's list of broadcasts
-    OneForAll broadcast_lists, viewer_lists;  // lists for the pages
-    std::set<std::string> own_streams;        // ids of the user's streams, as the server names them
+    OneForAll lists;  // waits for the last entry of the server's list of broadcasts
+    OneForAll broadcast_debounce, viewer_debounce;  // lists for the pages
+    std::set<std::string> own_streams;              // ids of the user's streams, as the server names them
     // Streams of the user that somebody watched, but that were missing in one of the server's lists.
     std::set<std::string> lost_streams;
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // by stream: client id to nickname
