@@ -16,10 +16,10 @@ namespace kq {
 
 // What the server has said about one transfer. These messages arrive on the voice connection. The file itself
 // has a separate connection.
-struct TransferTalk {
-    explicit TransferTalk(Tab& tab)
+struct TransferStatus {
+    explicit TransferStatus(Tab& tab)
         : news(tab.registry.runtime), tab_closes(tab.scope.at_end([this] { news.notify(); })) {}
-    ~TransferTalk() { tab_closes.withdraw(); }
+    ~TransferStatus() { tab_closes.withdraw(); }
     std::optional<PropertyMap> ticket;
     std::optional<Error> refusal;
     bool complete = false;
@@ -58,10 +58,10 @@ struct Listing {
     Scope::Ending login_ends;  // after a new login the server does not answer this request
 };
 
-// The task that waits for a transfer owns its `TransferTalk`.
+// The task that waits for a transfer owns its `TransferStatus`.
 struct TransferTalks {
     // The running transfers, by the number that the program has given them.
-    std::map<std::uint16_t, std::weak_ptr<TransferTalk>> by_number;
+    std::map<std::uint16_t, std::weak_ptr<TransferStatus>> by_number;
     std::uint16_t last = 0;
 };
 
@@ -115,16 +115,16 @@ void end_listing(Tab& tab, const Command& command) {
 
 // Tickets
 
-std::shared_ptr<TransferTalk> begin_talk(Tab& tab) {
+std::shared_ptr<TransferStatus> begin_talk(Tab& tab) {
     auto& talks = tab.of<TransferTalks>();
     std::erase_if(talks.by_number, [](auto& talk) { return talk.second.expired(); });
     if (++talks.last == 0) ++talks.last;
-    auto talk = std::make_shared<TransferTalk>(tab);
+    auto talk = std::make_shared<TransferStatus>(tab);
     talks.by_number[talks.last] = talk;
     return talk;
 }
 
-std::shared_ptr<TransferTalk> find_talk(Tab& tab, const Command& command) {
+std::shared_ptr<TransferStatus> find_talk(Tab& tab, const Command& command) {
     auto number = parse_integer<std::uint16_t>(trim(prop_text(command.params, "clientftfid")));
     auto& talks = tab.of<TransferTalks>().by_number;
     auto talk = talks.find(number.value_or(0));
@@ -168,7 +168,7 @@ void take_status(Tab& tab, const Command& command) {
 }
 
 Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket, RemoteFile file,
-                                            std::shared_ptr<TransferTalk> talk) {
+                                            std::shared_ptr<TransferStatus> talk) {
     auto& files = tab.of_login<ServerFiles>();
     auto key = prop_text(ticket, "ftkey");
     auto is_control = [](unsigned char letter) { return letter < 32 || letter == 127; };

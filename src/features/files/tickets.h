@@ -11,13 +11,13 @@ namespace kq {
 // Asks a server to grant a transfer (the answer is a ticket), and finds out whether the file has arrived. For
 // transfers.cpp.
 
-struct TransferTalk;
+struct TransferStatus;
 
 struct TransferTicket {
     TransferRoute route;
     std::optional<std::uint64_t> size;  // of a download
     RemoteFile file;
-    std::shared_ptr<TransferTalk> talk;
+    std::shared_ptr<TransferStatus> talk;
 };
 
 Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size);
