@@ -132,7 +132,7 @@ std::shared_ptr<TransferStatus> find_talk(Tab& tab, const Command& command) {
 }
 
 // Stores the host and the port that a ticket names, also for later tickets that leave them out.
-void learn_place(Tab& tab, const PropertyMap& ticket) {
+void remember_file_server(Tab& tab, const PropertyMap& ticket) {
     auto& files = tab.of_login<ServerFiles>();
     auto said = prop_text(ticket, "ip");
     auto host = trim(said);
@@ -143,7 +143,7 @@ void learn_place(Tab& tab, const PropertyMap& ticket) {
 }
 
 void take_ticket(Tab& tab, const Command& command) {
-    learn_place(tab, command.params);
+    remember_file_server(tab, command.params);
     if (auto talk = find_talk(tab, command)) {
         talk->ticket = command.params;
         talk->news.notify();
@@ -211,7 +211,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
         auto rows = CO_TRY(std::move(answer));
         if (auto row = std::ranges::find_if(rows, [](auto& each) { return each.contains("ftkey"); });
             row != rows.end()) {
-            learn_place(*tab, *row);
+            remember_file_server(*tab, *row);
             co_return read_transfer_ticket(*tab, *row, std::move(file), talk);
         }
         auto end = runtime.now() + ticket_patience;
