@@ -107,7 +107,7 @@ struct RunningTransfer {
     }
 };
 
-std::unexpected<Error> is_in_the_way() {
+std::unexpected<Error> file_exists_error() {
     return fail("refusal.fileExists", failure::file_exists);
 }
 
@@ -138,7 +138,7 @@ Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
 Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
               TransferObserver observer, Existing existing) {
     if (!size) co_return fail("failure.fileEmpty");
-    if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return is_in_the_way();
+    if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return file_exists_error();
     Runtime& runtime = tab->registry.runtime;
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
@@ -161,7 +161,7 @@ Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size
                                   existing);
     auto& seen = tab->of<TransferQueue>();
     auto place = place_of(file);
-    if (!seen.coming.insert(place).second) co_return is_in_the_way();
+    if (!seen.coming.insert(place).second) co_return file_exists_error();
     auto sent = co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing);
     seen.coming.erase(place);
     if (sent && seen.folder == place.first) seen.names.insert(place.second);
@@ -198,7 +198,7 @@ Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& de
     auto write = [&](std::string_view piece) { return turn.at_disk([&] { return file.write(piece); }); };
     TRY(receive_file(route, size, write, count));
     return turn.at_disk([&]() -> Result<> {
-        if (existing == Existing::kept && file.replaces()) return is_in_the_way();
+        if (existing == Existing::kept && file.replaces()) return file_exists_error();
         return file.finish(file.replaces());
     });
 }
@@ -273,7 +273,7 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
         if (error == std::errc::filename_too_long) return system_error(ENAMETOOLONG);
         return found;
     }));
-    if (existing == Existing::kept && is_there) co_return is_in_the_way();
+    if (existing == Existing::kept && is_there) co_return file_exists_error();
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     if (*ticket.size > limit) co_return fail("failure.fileGrown");
     if (!observer.is_wanted()) co_return fail("failure.stopped");
