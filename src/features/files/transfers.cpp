@@ -33,7 +33,7 @@ struct TransferQueue {
     std::set<std::string> names;
     bool is_whole = true;
     Time seen;
-    std::set<std::pair<std::string, std::string>> coming;  // folder and name of each running upload
+    std::set<std::pair<std::string, std::string>> uploading;  // folder and name of each running upload
 };
 
 // A transfer's turn in the queue. If the disk does not respond, like a broken network share, the turn ends
@@ -161,9 +161,9 @@ Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size
                                   existing);
     auto& seen = tab->of<TransferQueue>();
     auto place = place_of(file);
-    if (!seen.coming.insert(place).second) co_return file_exists_error();
+    if (!seen.uploading.insert(place).second) co_return file_exists_error();
     auto sent = co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing);
-    seen.coming.erase(place);
+    seen.uploading.erase(place);
     if (sent && seen.folder == place.first) seen.names.insert(place.second);
     co_return sent;
 }
