@@ -25,7 +25,7 @@ fs::path image_folder(const fs::path& data) {
     return data / "cache" / "catalog-images";
 }
 
-struct CatalogDoor {
+struct CatalogService {
     Runtime& runtime;
     Events& events;
     const Http http;
@@ -36,17 +36,17 @@ struct CatalogDoor {
     bool gives_pictures = false;
 };
 
-Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string type) {
-    auto address = service_url(door.service, "/api/packs.php");
+Task<std::vector<CatalogItem>> ask_catalog(const CatalogService& catalog, std::string type) {
+    auto address = service_url(catalog.service, "/api/packs.php");
     if (!address) co_return fail("Kein Katalog eingerichtet", "no-catalog");
     if (!type.empty()) *address += "?type=" + percent_encode(type);
     auto headers = content_headers();
     headers.emplace_back("Accept", "application/json");
-    auto answer = co_await door.http({.url = *address,
-                                      .headers = std::move(headers),
-                                      .timeout = seconds(20),
-                                      .body_limit = longest_json_answer,
-                                      .redirects = 10});
+    auto answer = co_await catalog.http({.url = *address,
+                                         .headers = std::move(headers),
+                                         .timeout = seconds(20),
+                                         .body_limit = longest_json_answer,
+                                         .redirects = 10});
     if (!answer && answer.error() == http_timeout) co_return fail("failure.catalogSlow");
     if (!answer) {
         log_warning("[catalog] " + answer.error().text);
@@ -56,13 +56,13 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string 
 }
 
 // Stores the catalog's preview picture in the pack's folder, so that pages can show it without the catalog.
-Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
-    auto picture = CO_TRY(co_await door.images.load(std::move(address)));
+Task<> give_picture(CatalogService& catalog, fs::path pack, std::string address) {
+    auto picture = CO_TRY(co_await catalog.images.load(std::move(address)));
     // A drawing (SVG) is called ".png", too: the code that gives the pack's files to pages looks at their
     // content.
     auto ending = picture.type == "image/svg+xml" ? "png" : picture.type.substr(picture.type.find('/') + 1);
     if (ending == "jpeg") ending = "jpg";
-    co_return co_await door.runtime.on_pool([&]() -> Result<> {
+    co_return co_await catalog.runtime.on_pool([&]() -> Result<> {
         const auto name = "pack-image." + ending;
         TRY(write_file(pack / name, picture.content));
         std::error_code ignored;
@@ -76,27 +76,27 @@ Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
 }
 
 // Runs in the background, because each download may have to wait for a timeout.
-Task<> give_missing_pictures(CatalogDoor& door, std::vector<CatalogItem> items) {
-    auto installed = CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.installed(); }));
-    if (std::exchange(door.gives_pictures, true)) co_return Result<>();
+Task<> give_missing_pictures(CatalogService& catalog, std::vector<CatalogItem> items) {
+    auto installed = CO_TRY(co_await catalog.runtime.on_pool([&] { return catalog.packs.installed(); }));
+    if (std::exchange(catalog.gives_pictures, true)) co_return Result<>();
     for (const auto& pack : installed) {
         auto item = std::ranges::find_if(
             items, [&](auto& each) { return each.id == pack.catalog_id && !each.image_url.empty(); });
         if (item == items.end() || pack.image_file) continue;
-        if (auto given = co_await give_picture(door, pack.folder, item->image_url); !given)
+        if (auto given = co_await give_picture(catalog, pack.folder, item->image_url); !given)
             log_warning("[soundpack] image backfill failed for " + item->id + ": " + given.error().text);
     }
-    door.gives_pictures = false;
+    catalog.gives_pictures = false;
     co_return Result<>();
 }
 
-Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
-    auto items = CO_TRY(co_await ask_catalog(door, request.text("type")));
-    co_await door.runtime.on_pool([&] { remove_largest(image_folder(door.data), most_image_bytes); });
-    door.runtime.spawn(give_missing_pictures(door, items));
+Task<Json> list_available(CatalogService& catalog, IpcRequest& request) {
+    auto items = CO_TRY(co_await ask_catalog(catalog, request.text("type")));
+    co_await catalog.runtime.on_pool([&] { remove_largest(image_folder(catalog.data), most_image_bytes); });
+    catalog.runtime.spawn(give_missing_pictures(catalog, items));
     Json list = Json::array();
     for (auto& item : items) {
-        item.image_url = door.images.address_for_pages(item.image_url);
+        item.image_url = catalog.images.address_for_pages(item.image_url);
         list.push_back(item.json());
     }
     co_return list;
@@ -109,29 +109,29 @@ std::string archive_name(const std::string& wanted) {
     return (name.empty() ? "Soundpack" : name) + ".zip";
 }
 
-Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
+Task<Json> download_pack(CatalogService& catalog, IpcRequest& request) {
     auto offer = CO_TRY(read_offer(request.payload));
-    auto tell = [&events = door.events, id = offer.catalog_id](double progress, const char* message) {
+    auto tell = [&events = catalog.events, id = offer.catalog_id](double progress, const char* message) {
         emit_event(events, "soundpack:on-download-progress",
                    {{"catalogId", id}, {"progress", progress}, {"message", message}});
     };
-    ScratchPath scratch(door.data, "tkq-pack");
+    ScratchPath scratch(catalog.data, "tkq-pack");
     std::error_code ignored;  // if this folder cannot be created, the download fails
     fs::create_directory(scratch.path, ignored);
     auto file = scratch.path / archive_name(request.text("name"));
     tell(0, "Download wird gestartet…");
-    CO_TRY(co_await download_offer(door.http, offer.address, file, [tell](double progress) {
+    CO_TRY(co_await download_offer(catalog.http, offer.address, file, [tell](double progress) {
         tell(progress, "Soundpack wird heruntergeladen…");
     }));
     tell(1, "Soundpack wird installiert…");
-    auto pack =
-        CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.install(file, offer.catalog_id); }));
+    auto pack = CO_TRY(
+        co_await catalog.runtime.on_pool([&] { return catalog.packs.install(file, offer.catalog_id); }));
     if (auto picture = trimmed_text_at(request.payload, "imageUrl"); !picture.empty())
-        if (auto given = co_await give_picture(door, pack.folder, picture); !given)
+        if (auto given = co_await give_picture(catalog, pack.folder, picture); !given)
             log_warning("[soundpack] catalog image failed for " + offer.catalog_id + ": " +
                         given.error().text);
-    co_return co_await door.runtime.on_pool(
-        [&] { return door.packs.find_by_catalog_id(offer.catalog_id).value_or(pack).json(); });
+    co_return co_await catalog.runtime.on_pool(
+        [&] { return catalog.packs.find_by_catalog_id(offer.catalog_id).value_or(pack).json(); });
 }
 
 }  // namespace
@@ -140,13 +140,14 @@ void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, st
                  SoundPacks packs, const fs::path& data, Painter& painter) {
     http = limit_http_reach(runtime, std::move(http), service);
     CatalogImages images(runtime, http, image_folder(data));
-    auto door = std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data,
-                                              std::move(packs), std::move(images));
+    auto catalog = std::make_shared<CatalogService>(runtime, events, http, std::move(service), data,
+                                                    std::move(packs), std::move(images));
     router.add("soundpack:list-available",
-               [door](IpcRequest& request) { return list_available(*door, request); });
-    router.add("soundpack:download", [door](IpcRequest& request) { return download_pack(*door, request); });
-    router.serve("fnm-catalog-img", [door, &painter](FileRequest asked) -> Task<PageFile> {
-        co_return co_await painter.for_page(CO_TRY(co_await door->images.load(std::move(asked.address))));
+               [catalog](IpcRequest& request) { return list_available(*catalog, request); });
+    router.add("soundpack:download",
+               [catalog](IpcRequest& request) { return download_pack(*catalog, request); });
+    router.serve("fnm-catalog-img", [catalog, &painter](FileRequest asked) -> Task<PageFile> {
+        co_return co_await painter.for_page(CO_TRY(co_await catalog->images.load(std::move(asked.address))));
     });
 }
 
