@@ -98,7 +98,7 @@ void add_lifetime(Program& program) {
         return Json();
     });
     answer("app:hold-quit", [&](IpcRequest& request) {
-        quit.hold(request.window, request.flag("on"));
+        quit.set_unsaved(request.window, request.flag("on"));
         return Json();
     });
     answer("app:get-pending-connect-url", [&](IpcRequest& request) {

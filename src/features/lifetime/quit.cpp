@@ -38,10 +38,10 @@ Task<> Quit::take_close_request() {
 }
 
 boost::asio::awaitable<std::vector<std::string>> Quit::find_unsaved() {
-    if (!held.empty()) emit_event(windows.events, "app:on-quit-wanted", nullptr);
-    for (Time end = windows.runtime.now() + patience_with_pages; !held.empty();)
+    if (!unsaved_windows.empty()) emit_event(windows.events, "app:on-quit-wanted", nullptr);
+    for (Time end = windows.runtime.now() + patience_with_pages; !unsaved_windows.empty();)
         if (!co_await let_go.wait(end)) break;
-    co_return co_await held_titles();
+    co_return co_await unsaved_titles();
 }
 
 Task<> Quit::ask() {
@@ -75,9 +75,9 @@ Task<> Quit::ask() {
     co_return Result<>();
 }
 
-boost::asio::awaitable<std::vector<std::string>> Quit::held_titles() {
+boost::asio::awaitable<std::vector<std::string>> Quit::unsaved_titles() {
     std::vector<std::string> titles;
-    for (auto& label : std::set(held))
+    for (auto& label : std::set(unsaved_windows))
         if (auto state = co_await windows.desktop.window_state(label)) titles.push_back(state->title);
     co_return titles;
 }
@@ -93,11 +93,11 @@ void Quit::drop_question_for_update() {
     emit_event(windows.events, "app:on-quit-unneeded", nullptr);
 }
 
-void Quit::hold(const std::string& window, bool on) {
+void Quit::set_unsaved(const std::string& window, bool on) {
     if (on) {
-        held.insert(window);
+        unsaved_windows.insert(window);
     } else {
-        held.erase(window);
+        unsaved_windows.erase(window);
         let_go.notify();
     }
 }
@@ -114,7 +114,7 @@ void Quit::leave() {
 void Quit::follow_window_event(const WindowEvent& event) {
     using enum WindowEvent::Kind;
     if (event.kind == page_begun || event.kind == page_died || event.kind == destroyed)
-        hold(event.window, false);
+        set_unsaved(event.window, false);
     if (event.window != "main") return;
     if (event.kind == close_requested) windows.runtime.spawn(take_close_request());
     if (event.kind != page_loaded && event.kind != page_died) return;

@@ -18,8 +18,8 @@ class Quit {
     // Call this when an update no longer waits for the program to end. The page then closes its question.
     void drop_question_for_update();
     // Remembers whether something would be lost if the page in this window ended now.
-    void hold(const std::string& window, bool on);
-    bool has_unsaved() const { return !held.empty(); }
+    void set_unsaved(const std::string& window, bool on);
+    bool has_unsaved() const { return !unsaved_windows.empty(); }
     void leave();  // without asking
     bool is_leaving() const { return leaving; }
 
@@ -30,10 +30,10 @@ class Quit {
     Task<> ask();
     // The titles of the windows with data that could not be saved.
     boost::asio::awaitable<std::vector<std::string>> find_unsaved();
-    boost::asio::awaitable<std::vector<std::string>> held_titles();
+    boost::asio::awaitable<std::vector<std::string>> unsaved_titles();
 
     Windows& windows;
-    std::set<std::string> held;  // the windows in which something would be lost
+    std::set<std::string> unsaved_windows;  // the windows in which something would be lost
     Signal let_go;
     bool page_answers = false;
     bool asked = false;
