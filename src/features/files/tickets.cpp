@@ -59,7 +59,7 @@ struct Listing {
 };
 
 // The task that waits for a transfer owns its `TransferStatus`.
-struct TransferTalks {
+struct Transfers {
     // The running transfers, by the number that the program has given them.
     std::map<std::uint16_t, std::weak_ptr<TransferStatus>> by_number;
     std::uint16_t last = 0;
@@ -115,20 +115,20 @@ void end_listing(Tab& tab, const Command& command) {
 
 // Tickets
 
-std::shared_ptr<TransferStatus> begin_talk(Tab& tab) {
-    auto& talks = tab.of<TransferTalks>();
-    std::erase_if(talks.by_number, [](auto& talk) { return talk.second.expired(); });
-    if (++talks.last == 0) ++talks.last;
-    auto talk = std::make_shared<TransferStatus>(tab);
-    talks.by_number[talks.last] = talk;
-    return talk;
+std::shared_ptr<TransferStatus> begin_transfer(Tab& tab) {
+    auto& transfers = tab.of<Transfers>();
+    std::erase_if(transfers.by_number, [](auto& transfer) { return transfer.second.expired(); });
+    if (++transfers.last == 0) ++transfers.last;
+    auto transfer = std::make_shared<TransferStatus>(tab);
+    transfers.by_number[transfers.last] = transfer;
+    return transfer;
 }
 
-std::shared_ptr<TransferStatus> find_talk(Tab& tab, const Command& command) {
+std::shared_ptr<TransferStatus> find_transfer(Tab& tab, const Command& command) {
     auto number = parse_integer<std::uint16_t>(trim(prop_text(command.params, "clientftfid")));
-    auto& talks = tab.of<TransferTalks>().by_number;
-    auto talk = talks.find(number.value_or(0));
-    return talk == talks.end() ? nullptr : talk->second.lock();
+    auto& transfers = tab.of<Transfers>().by_number;
+    auto transfer = transfers.find(number.value_or(0));
+    return transfer == transfers.end() ? nullptr : transfer->second.lock();
 }
 
 // Stores the host and the port that a ticket names, also for later tickets that leave them out.
@@ -144,31 +144,31 @@ void remember_file_server(Tab& tab, const PropertyMap& ticket) {
 
 void take_ticket(Tab& tab, const Command& command) {
     remember_file_server(tab, command.params);
-    if (auto talk = find_talk(tab, command)) {
-        talk->ticket = command.params;
-        talk->news.notify();
+    if (auto transfer = find_transfer(tab, command)) {
+        transfer->ticket = command.params;
+        transfer->news.notify();
     }
 }
 
 void take_status(Tab& tab, const Command& command) {
-    auto talk = find_talk(tab, command);
+    auto transfer = find_transfer(tab, command);
     auto status = parse_integer(trim(prop_text(command.params, "status")));
-    if (!talk || !status) return;
+    if (!transfer || !status) return;
     if (*status == 0 || *status == 2065) {
-        talk->complete = true;
+        transfer->complete = true;
     } else {
         auto error = refusal_error(limited_text(prop_text(command.params, "msg")), *status);
         if (error.text.empty())
             error =
                 reworded(std::move(error), "failure.detailed",
                          {{"failure", make_error("failure.transfer")}, {"detail", std::to_string(*status)}});
-        talk->refusal = std::move(error);
+        transfer->refusal = std::move(error);
     }
-    talk->news.notify();
+    transfer->news.notify();
 }
 
 Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket, RemoteFile file,
-                                            std::shared_ptr<TransferStatus> talk) {
+                                            std::shared_ptr<TransferStatus> transfer) {
     auto& files = tab.of_login<ServerFiles>();
     auto key = prop_text(ticket, "ftkey");
     auto is_control = [](unsigned char letter) { return letter < 32 || letter == 127; };
@@ -184,7 +184,7 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
                            .seal = std::move(seal)},
                           parse_integer<std::uint64_t>(trim(prop_text(ticket, "size"))),
                           std::move(file),
-                          std::move(talk)};
+                          std::move(transfer)};
 }
 
 // `command` is "ftinitupload" or "ftinitdownload". `more` has the command's parameters, except those that
@@ -195,14 +195,14 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
     Runtime& runtime = tab->registry.runtime;
     Error missing;
     for (auto& form : transfer_path_forms(path)) {
-        auto talk = begin_talk(*tab);
+        auto transfer = begin_transfer(*tab);
         Parameters params{{"path", form},
                           {"name", path.name},
                           {"cid", std::to_string(file.channel)},
                           {"cpw", hash_password(file.password)}};
         params.insert(params.end(), more.begin(), more.end());
         params.emplace_back("seal", "1");
-        params.emplace_back("clientftfid", std::to_string(tab->of<TransferTalks>().last));
+        params.emplace_back("clientftfid", std::to_string(tab->of<Transfers>().last));
         auto answer = co_await send_request(tab, command, std::move(params));
         if (!answer && refusal_kind(answer.error()) == refusal::file_missing) {
             missing = answer.error();
@@ -212,15 +212,15 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
         if (auto row = std::ranges::find_if(rows, [](auto& each) { return each.contains("ftkey"); });
             row != rows.end()) {
             remember_file_server(*tab, *row);
-            co_return read_transfer_ticket(*tab, *row, std::move(file), talk);
+            co_return read_transfer_ticket(*tab, *row, std::move(file), transfer);
         }
         auto end = runtime.now() + ticket_patience;
-        while (!talk->ticket && !talk->refusal)
-            if (tab->is_closed() || !co_await talk->news.wait(end))
+        while (!transfer->ticket && !transfer->refusal)
+            if (tab->is_closed() || !co_await transfer->news.wait(end))
                 co_return std::unexpected(
                     transfer_error(make_error("failure.transferSilent", {{"command", command}})));
-        if (talk->refusal) co_return std::unexpected(*talk->refusal);
-        co_return read_transfer_ticket(*tab, *talk->ticket, std::move(file), talk);
+        if (transfer->refusal) co_return std::unexpected(*transfer->refusal);
+        co_return read_transfer_ticket(*tab, *transfer->ticket, std::move(file), transfer);
     }
     co_return std::unexpected(missing);
 }
@@ -233,12 +233,12 @@ Task<TransferTicket> ask_to_read(std::shared_ptr<Tab> tab, RemoteFile file) {
 // Waits for the server's message that a transfer is complete. true = it is complete; false = the server has
 // said nothing in this time. Some servers never send that message.
 Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience) {
-    auto talk = ticket.talk;
+    auto transfer = ticket.transfer;
     auto end = runtime.now() + patience;
-    while (!talk->refusal && !talk->complete)
-        if (!co_await talk->news.wait(end)) break;
-    if (talk->refusal) co_return std::unexpected(*talk->refusal);
-    co_return talk->complete;
+    while (!transfer->refusal && !transfer->complete)
+        if (!co_await transfer->news.wait(end)) break;
+    if (transfer->refusal) co_return std::unexpected(*transfer->refusal);
+    co_return transfer->complete;
 }
 
 // The name under which the server offers an uploaded file for download. The short name "/avatar" of the

@@ -17,7 +17,7 @@ struct TransferTicket {
     TransferRoute route;
     std::optional<std::uint64_t> size;  // of a download
     RemoteFile file;
-    std::shared_ptr<TransferStatus> talk;
+    std::shared_ptr<TransferStatus> transfer;
 };
 
 Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size);
