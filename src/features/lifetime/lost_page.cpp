@@ -17,10 +17,10 @@ void LostPage::follow_window_event(const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_loaded && std::exchange(lost, false) && asks)
         windows.desktop.take_back_messages("main");
     if (event.kind == WindowEvent::Kind::page_died && !std::exchange(lost, true) && !asks)
-        windows.runtime.spawn(help());
+        windows.runtime.spawn(replace_page());
 }
 
-Task<> LostPage::help() {
+Task<> LostPage::replace_page() {
     asks = true;
     co_await windows.runtime.sleep_for(patience);
     while (lost) {

@@ -18,7 +18,7 @@ class LostPage {
     void follow_window_event(const WindowEvent& event);
 
   private:
-    Task<> help();
+    Task<> replace_page();
 
     Windows& windows;
     Quit& quit;
