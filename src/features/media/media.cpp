@@ -117,7 +117,7 @@ Task<Json> permissions(Media&, IpcRequest&, MaybeTab tab) {
 }
 
 // A refusal: sound can only be shared together with the screen.
-Task<Json> share_sound(Media&, IpcRequest& request, MaybeTab) {
+Task<Json> refuse_sound_alone(Media&, IpcRequest& request, MaybeTab) {
     auto ssrc = std::max<std::int64_t>(lenient_integer_at(request.payload, "ssrc").value_or(0), 0);
     log_warning("[rtc] broadcastaudio ssrc=" + std::to_string(ssrc) +
                 " ignored — share audio uses audio_ssrc of broadcastvideo");
@@ -179,7 +179,7 @@ constexpr std::pair<const char*, Answer> channels[] = {
     {"media:list-broadcasts", list},
     {"media:request-broadcasts", ask_for_broadcasts},
     {"media:get-video-permissions", permissions},
-    {"media:start-audio-share", share_sound},
+    {"media:start-audio-share", refuse_sound_alone},
     {"media:native-capture-start", start_capture},
     {"media:native-capture-stop", stop_capture},
     {"media:play-video-sound", play_sound},
