@@ -149,7 +149,7 @@ Task<Json> play_sound(Media& media, IpcRequest&, MaybeTab tab) {
                     std::span<const float> pairs) { play(connection, number, pairs); };
     co_return Json{{"address", CO_TRY(media.captures.receive_sound(std::move(take)))}};
 }
-Task<Json> prefer_desktop(Media&, IpcRequest&, MaybeTab) {
+Task<Json> ignore_preference(Media&, IpcRequest&, MaybeTab) {
     co_return Json{{"ok", true}};
 }
 
@@ -183,7 +183,7 @@ constexpr std::pair<const char*, Answer> channels[] = {
     {"media:native-capture-start", start_capture},
     {"media:native-capture-stop", stop_capture},
     {"media:play-video-sound", play_sound},
-    {"media:prefer-desktop-source", prefer_desktop},
+    {"media:prefer-desktop-source", ignore_preference},
     {"media:watch-together-send", send_message},
     {"media:watch-together-search", search},
     {"media:watch-together-places", find_player},
