@@ -85,13 +85,13 @@ void TalkKeys::set_held_in_page(const std::string& window, Scope page, std::set<
 }
 
 void TalkKeys::lose_keys_of_page(const std::string& window) {
-    if (held_in_pages.extract(window)) keep_whisper_from_all();
+    if (held_in_pages.extract(window)) mute_if_whisper_key_is_lost();
     follow_keys();
 }
 
 // Mutes the microphone if the program can no longer see whether the user still holds a whisper key. The
 // whisper ends then, and without muting everybody would hear words that are meant for a few people.
-void TalkKeys::keep_whisper_from_all() {
+void TalkKeys::mute_if_whisper_key_is_lost() {
     if (std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
         }))
@@ -174,7 +174,7 @@ void TalkKeys::offer_shortcuts() {
             // After each change of shortcuts, even by another program, the desktop no longer reports which
             // keys are held.
             if (before && (!desktop || (desktop->keys.empty() && !before->keys.empty())))
-                keep_whisper_from_all();
+                mute_if_whisper_key_is_lost();
             if (before && desktop && !choosing.all().empty()) desktop->keys = std::move(before->keys);
             follow_keys();
             changed();

@@ -88,7 +88,7 @@ class TalkKeys {
     void watch();
     void offer_shortcuts();
     void follow_keys();
-    void keep_whisper_from_all();  // mutes if nobody can see whether the whisper key is still held
+    void mute_if_whisper_key_is_lost();  // mutes if nobody can see whether the whisper key is still held
     // Ignores actions whose keys were held before they were watched.
     void pass_over(const std::set<KeyCode>& keys);
     const Focus* focus_in_front() const;  // null = the page in front has reported none
