@@ -204,7 +204,7 @@ bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>
 // not count until it is pressed anew: after Ctrl+F8 the user may release Ctrl first, but does not mean F8. A
 // whisper that began before the longer key was pressed continues. Shortcuts of the desktop always count,
 // because the desktop checks this itself.
-bool TalkKeys::means_someone(const Binding& binding) {
+bool TalkKeys::counts_as_pressed(const Binding& binding) {
     if (!is_down(binding))
         used_up.erase(binding.id);
     else if (!whispers.is_held_by(binding.id) && is_part_of_any(binding, whisper_keys))
@@ -215,10 +215,10 @@ bool TalkKeys::means_someone(const Binding& binding) {
 void TalkKeys::follow_keys() {
     // While the X server hangs, the program cannot see that a key is released. So push-to-talk ends. A
     // whisper continues, because after its end everybody would hear the user.
-    bool talks = push_to_talk && means_someone(*push_to_talk) && !pressed.screen_hangs;
+    bool talks = push_to_talk && counts_as_pressed(*push_to_talk) && !pressed.screen_hangs;
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
-        if (means_someone(binding)) held.push_back(binding.id);
+        if (counts_as_pressed(binding)) held.push_back(binding.id);
     // Pages also report the push-to-talk key (`set_ptt_held`), so this sets it only when our own state
     // changes. If one key both talks and whispers, the order matters: otherwise the whole channel would hear
     // the user for a moment before and after the whisper.

@@ -96,7 +96,7 @@ class TalkKeys {
     bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
     bool is_down_on_desktop(const Binding& binding) const;
     bool is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const;
-    bool means_someone(const Binding& binding);
+    bool counts_as_pressed(const Binding& binding);
 
     Runtime& runtime;
     VoiceEngine& engine;
