@@ -60,7 +60,7 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
     // A key that is already held was not pressed for this action, so it is ignored until the user presses it
-    // again. `pass_over` does the same for keys that were not watched before.
+    // again. `ignore_held_actions` does the same for keys that were not watched before.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -137,14 +137,14 @@ void TalkKeys::watch() {
     keyboard.watch(std::move(codes), [this, number = ++watches](PressedKeys keys) {
         runtime.post([this, number, keys = std::move(keys)]() mutable {
             pressed = std::move(keys);
-            if (number == watches) pass_over(std::exchange(fresh, {}));
+            if (number == watches) ignore_held_actions(std::exchange(fresh, {}));
             follow_keys();
         });
     });
     if (wants_desktop) offer_shortcuts();
 }
 
-void TalkKeys::pass_over(const std::set<KeyCode>& keys) {
+void TalkKeys::ignore_held_actions(const std::set<KeyCode>& keys) {
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys)
             if (is_pressed(binding.hotkey, pressed.keys) &&

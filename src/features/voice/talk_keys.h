@@ -90,7 +90,7 @@ class TalkKeys {
     void follow_keys();
     void mute_if_whisper_key_is_lost();  // mutes if nobody can see whether the whisper key is still held
     // Ignores actions whose keys were held before they were watched.
-    void pass_over(const std::set<KeyCode>& keys);
+    void ignore_held_actions(const std::set<KeyCode>& keys);
     const Focus* focus_in_front() const;  // null = the page in front has reported none
     bool is_own_page_in_front() const;
     bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
