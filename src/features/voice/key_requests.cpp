@@ -83,7 +83,7 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         co_return nullptr;
     });
     router.add("voice:choose-key", [&](IpcRequest& request) -> Task<Json> {
-        keys.rest_for(request.page, request.flag("isChoosing"));
+        keys.set_choosing(request.page, request.flag("isChoosing"));
         co_return nullptr;
     });
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {

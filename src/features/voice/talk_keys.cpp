@@ -109,7 +109,7 @@ bool TalkKeys::is_own_page_in_front() const {
     return !page_in_front.empty() && !(focus && focus->is_in_frame);
 }
 
-void TalkKeys::rest_for(const Scope& page, bool chooses) {
+void TalkKeys::set_choosing(const Scope& page, bool chooses) {
     // While the user chooses a key, the program cannot see whether a whisper key is still held, so the
     // whisper ends. The microphone is muted, because otherwise everybody would hear words that are meant for
     // a few people.

@@ -46,7 +46,7 @@ class TalkKeys {
     // Call this when the user begins or stops choosing a key in a page. Meanwhile all hotkeys are off, and
     // the desktop's shortcuts are removed, so that the page receives every key, even one that is already in
     // use.
-    void rest_for(const Scope& page, bool chooses);
+    void set_choosing(const Scope& page, bool chooses);
 
     // On desktops where the program may not watch the keyboard, a page reports which push-to-talk and whisper
     // keys are held: `talk_key_id` and the ids of whisper keys. A report counts until the next one, or until
