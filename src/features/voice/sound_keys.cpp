@@ -35,13 +35,13 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     // A key that mutes always works, even if the page reports it late or the clock is wrong.
     if (closes(action)) return turn(action, true);
     const auto now = unix_milliseconds();
-    if (is_done_until > now) is_done_until = 0;  // the clock has been set back
-    if (silent_page == window || time <= is_done_until) return;
+    if (ignore_opening_until > now) ignore_opening_until = 0;  // the clock has been set back
+    if (silent_page == window || time <= ignore_opening_until) return;
     // If the page reports a key later than this (in ms), the user no longer expects the microphone to open,
     // and has probably pressed the key again. So all keys pressed until now are ignored, unless they mute.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
-        is_done_until = now;
+        ignore_opening_until = now;
     else
         turn(action, false);
 }
@@ -50,7 +50,7 @@ bool SoundKeys::close_at_once(const std::string& action) {
     pressed.erase(action);
     if (!closes(action)) return false;
     turn(action, true);
-    is_done_until = unix_milliseconds();
+    ignore_opening_until = unix_milliseconds();
     return true;
 }
 
@@ -59,7 +59,7 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         // A hung window shows an outdated state, so the user cannot see whether the microphone is open. To be
         // safe, keys in this window only mute.
         close_at_once(action);
-        is_done_until = unix_milliseconds();
+        ignore_opening_until = unix_milliseconds();
         return;
     }
     pressed[action] = unix_milliseconds();
@@ -85,7 +85,7 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
 void SoundKeys::begin_page(const std::string& window) {
     if (silent_page != window) return;
     silent_page.clear();
-    is_done_until = unix_milliseconds();
+    ignore_opening_until = unix_milliseconds();
 }
 
 }  // namespace kq

@@ -49,8 +49,8 @@ class SoundKeys {
     // and passed the key on late.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
-    std::string silent_page;         // the window whose page hangs
-    std::int64_t is_done_until = 0;  // keys pressed before this time can only mute
+    std::string silent_page;                // the window whose page hangs
+    std::int64_t ignore_opening_until = 0;  // keys pressed before this time can only mute
 };
 
 }  // namespace kq
