@@ -9,16 +9,16 @@
 
 namespace kq {
 
-bool SoundKeys::closes(const std::string& action) const {
+bool SoundKeys::would_mute(const std::string& action) const {
     const ShownMicrophone now = shown_microphone(tabs);
     if (action == "sound-toggle") return !now.deafened || (is_away(tabs) && !now.muted);
     return action == "microphone-mute" || (action == "microphone-toggle" && !now.muted);
 }
 
-void SoundKeys::turn(const std::string& action, bool closes) {
+void SoundKeys::apply(const std::string& action, bool mutes) {
     if (action == "sound-toggle")
-        turn_sound_by_key(tabs, closes);
-    else if (closes)
+        turn_sound_by_key(tabs, mutes);
+    else if (mutes)
         set_input_muted(tabs, true);
     else if (shown_microphone(tabs).muted)
         open_microphone_again(tabs);
@@ -33,7 +33,7 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     left.erase(action);
     if (auto known = pressed.extract(action)) time = std::min(time, known.mapped());
     // A key that mutes always works, even if the page reports it late or the clock is wrong.
-    if (closes(action)) return turn(action, true);
+    if (would_mute(action)) return apply(action, true);
     const auto now = unix_milliseconds();
     if (ignore_opening_until > now) ignore_opening_until = 0;  // the clock has been set back
     if (silent_page == window || time <= ignore_opening_until) return;
@@ -43,13 +43,13 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     if (now - time > too_late)
         ignore_opening_until = now;
     else
-        turn(action, false);
+        apply(action, false);
 }
 
 bool SoundKeys::close_at_once(const std::string& action) {
     pressed.erase(action);
-    if (!closes(action)) return false;
-    turn(action, true);
+    if (!would_mute(action)) return false;
+    apply(action, true);
     ignore_opening_until = unix_milliseconds();
     return true;
 }
@@ -63,7 +63,7 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         return;
     }
     pressed[action] = unix_milliseconds();
-    if (!closes(action) || !left.insert(action).second || left.size() > 1) return;
+    if (!would_mute(action) || !left.insert(action).second || left.size() > 1) return;
     const auto wait = ++waits;
     ask_page(window, [this, wait] {
         if (wait == waits) left.clear();

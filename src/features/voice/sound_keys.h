@@ -40,8 +40,8 @@ class SoundKeys {
     static constexpr milliseconds patience{250};
 
   private:
-    bool closes(const std::string& action) const;
-    void turn(const std::string& action, bool closes);
+    bool would_mute(const std::string& action) const;
+    void apply(const std::string& action, bool mutes);
 
     TabRegistry& tabs;
     std::set<std::string> left;  // actions that wait for a page's answer
