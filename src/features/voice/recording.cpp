@@ -69,12 +69,12 @@ Task<> Recording::start() {
     if (recorder.is_running()) co_return Result<>();
     recorder.start();
     started = runtime.now();
-    if (begun) runtime.spawn(write_along());
+    if (begun) runtime.spawn(save_while_recording());
     tell_kept(begun);
     co_return Result<>();
 }
 
-Task<> Recording::write_along() {
+Task<> Recording::save_while_recording() {
     auto draft = std::make_shared<Draft>(kept_file);
     const Time own = started;
     for (;;) {

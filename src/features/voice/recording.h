@@ -29,7 +29,7 @@ class Recording {
     Task<> keep();
     Task<> write_take();
     Task<> keep_later(Take own);
-    Task<> write_along();  // writes to the disk while recording, in case of a crash
+    Task<> save_while_recording();  // writes to the disk while recording, in case of a crash
     void tell_kept(const Result<>& kept);
     double seconds() const;  // since the recording started
 
