@@ -110,7 +110,7 @@ Task<> Recording::keep() {
         waits = true;
     }
     CO_TRY(co_await write_take());
-    if (is_new && take) runtime.spawn(keep_later(take));
+    if (is_new && take) runtime.spawn(retry_write_take(take));
     co_return Result<>();
 }
 
@@ -128,7 +128,7 @@ Task<> Recording::write_take() {
     co_return Result<>();
 }
 
-Task<> Recording::keep_later(Take own) {
+Task<> Recording::retry_write_take(Take own) {
     while (take == own) {
         co_await runtime.sleep_for(between_whole_takes);
         if (take == own) co_await write_take();

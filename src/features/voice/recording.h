@@ -28,7 +28,7 @@ class Recording {
 
     Task<> keep();
     Task<> write_take();
-    Task<> keep_later(Take own);
+    Task<> retry_write_take(Take own);
     Task<> save_while_recording();  // writes to the disk while recording, in case of a crash
     void tell_kept(const Result<>& kept);
     double seconds() const;  // since the recording started
