@@ -70,7 +70,7 @@ Task<> Recording::start() {
     recorder.start();
     started = runtime.now();
     if (begun) runtime.spawn(save_while_recording());
-    tell_kept(begun);
+    set_write_result(begun);
     co_return Result<>();
 }
 
@@ -86,11 +86,11 @@ Task<> Recording::save_while_recording() {
             return expect_data_folder(file);
         });
         if (!is_running() || started != own) co_return Result<>();
-        tell_kept(added);
+        set_write_result(added);
     }
 }
 
-void Recording::tell_kept(const Result<>& kept) {
+void Recording::set_write_result(const Result<>& kept) {
     why_in_memory = kept ? Words() : Words(kept.error());
     if (std::exchange(is_in_memory_only, !kept) == !kept) return;
     if (!kept) log_warning("the recording is kept in memory only: " + kept.error().text);
@@ -124,7 +124,7 @@ Task<> Recording::write_take() {
         return write_file(file, text_of(*take));
     });
     if (kept) take.reset();
-    tell_kept(kept);
+    set_write_result(kept);
     co_return Result<>();
 }
 
@@ -160,7 +160,7 @@ Task<> Recording::discard() {
         std::error_code ignored;
         fs::remove(file, ignored);
     });
-    tell_kept({});
+    set_write_result({});
     co_return Result<>();
 }
 

@@ -30,7 +30,7 @@ class Recording {
     Task<> write_take();
     Task<> retry_write_take(Take own);
     Task<> save_while_recording();  // writes to the disk while recording, in case of a crash
-    void tell_kept(const Result<>& kept);
+    void set_write_result(const Result<>& kept);
     double seconds() const;  // since the recording started
 
     Runtime& runtime;
