@@ -15,8 +15,8 @@ constexpr auto remembered = seconds(10);
 
 }  // namespace
 
-std::optional<VoicePacket> Strangers::let_through(Tab& tab, VoicePacket packet,
-                                                  std::function<void(VoicePacket)> play) {
+std::optional<VoicePacket> Strangers::pass_or_hold(Tab& tab, VoicePacket packet,
+                                                   std::function<void(VoicePacket)> play) {
     Time now = tab.registry.runtime.now();
     std::erase_if(people, [&](const auto& each) {
         return each.second->properties && each.second->heard + remembered < now;

@@ -15,8 +15,8 @@ class Strangers {
   public:
     // Returns the packet if the speaker is known. If not, asks the server, returns nothing, and passes the
     // packet to `play` later.
-    std::optional<VoicePacket> let_through(Tab& tab, VoicePacket packet,
-                                           std::function<void(VoicePacket)> play);
+    std::optional<VoicePacket> pass_or_hold(Tab& tab, VoicePacket packet,
+                                            std::function<void(VoicePacket)> play);
 
     const PropertyMap* find(std::int64_t clid) const;  // null = unknown
     void clear() { people.clear(); }  // after a new login, when client numbers belong to others

@@ -80,7 +80,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                       [this](const std::string& id, VoicePacket packet) {
                           auto tab = tabs.find(id);
                           if (tab && !tab->session.clients.find(packet.client_id)) {
-                              auto known = tab->of<Strangers>().let_through(
+                              auto known = tab->of<Strangers>().pass_or_hold(
                                   *tab, std::move(packet),
                                   [this, id](VoicePacket later) { play(id, std::move(later)); });
                               if (!known) return;
