@@ -156,7 +156,7 @@ std::optional<WhisperTargets> Whispers::reached() const {
 void Whispers::set_keys(std::map<std::string, WhisperKey> now) {
     keys = std::move(now);
     std::erase_if(held, [&](const std::string& id) { return !keys.contains(id); });
-    if (!source.empty() && !keys.contains(source)) go_on();
+    if (!source.empty() && !keys.contains(source)) begin_next_or_stop();
 }
 
 void Whispers::hold(std::vector<std::string> ids) {
@@ -166,13 +166,13 @@ void Whispers::hold(std::vector<std::string> ids) {
         if (std::ranges::any_of(before, [&](const std::string& id) {
                 return !std::ranges::count(held, id) && (source.empty() || source == id);
             }))
-            go_on();
+            begin_next_or_stop();
     } else if (auto pressed = std::ranges::find_if_not(held, was_held); pressed != held.end()) {
         begin(*pressed);
     }
 }
 
-void Whispers::go_on() {
+void Whispers::begin_next_or_stop() {
     held.empty() ? stop() : begin(held.front());
 }
 

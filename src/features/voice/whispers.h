@@ -73,7 +73,7 @@ class Whispers {
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
     void keep_lists();
     void begin(const std::string& id);
-    void go_on();  // begins the whisper of the next held key, or stops
+    void begin_next_or_stop();  // begins the whisper of the next held key, or stops
     // Whispers to the members of the audience who are there. If there are none, nobody hears the user, rather
     // than everybody.
     void whisper_to(const Target& target, std::uint64_t wanted);
