@@ -113,7 +113,7 @@ void Scene::forget(Tab& tab, std::uint16_t client_id) {
     changed();
 }
 
-void Scene::leave_to_user(const std::string& unique_id) {
+void Scene::ignore_until_placed(const std::string& unique_id) {
     if (is_led()) left_to_user.insert(unique_id);
 }
 

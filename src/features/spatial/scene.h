@@ -37,7 +37,7 @@ class Scene {
     void forget(Tab& tab, std::uint16_t client_id);
     // Call this when the user has changed a person's volume or muted them. The scene then does not change
     // that person's volume until a plugin places them again.
-    void leave_to_user(const std::string& unique_id);
+    void ignore_until_placed(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
     // The server of the scene: the one that hears the user's microphone. While the user is muted, it is a

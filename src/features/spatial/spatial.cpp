@@ -64,7 +64,7 @@ void add_spatial(Program& program) {
     auto& spatial = program.keep<Spatial>(program);
     auto& voice = program.get<Voice>();
     voice.places.push_back(std::bind_front(&Spatial::gains, &spatial));
-    voice.choices.push_back(std::bind_front(&Scene::leave_to_user, &spatial.scene));
+    voice.choices.push_back(std::bind_front(&Scene::ignore_until_placed, &spatial.scene));
     serve_scene(program.get<Plugins>(), spatial.scene, program.tabs);
     program.windows.add({"dialog-spatial-3d", {760, 600}, {600, 460}, "window.spatial3d"});
 
