@@ -57,7 +57,7 @@ void Positions::put(Json& client, double x, double z) {
     remember(client);
 }
 
-void Positions::forget_numbers() {
+void Positions::clear_clients() {
     current["clients"] = Json::array();
 }
 

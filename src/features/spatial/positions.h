@@ -16,7 +16,7 @@ class Positions {
   public:
     explicit Positions(const Json& file);  // null = nothing remembered
 
-    void forget_numbers();  // call it after a new login, which changes all client numbers
+    void clear_clients();  // call it after a new login, which changes all client numbers
     // Carries out a page's request. Returns true if `file` has changed and must be stored.
     bool change(const Json& request, const std::string& connection_id);
 

@@ -46,7 +46,7 @@ Task<Json> Spatial::change(const IpcRequest& request) {
     auto tab = find_current_tab(tabs, request);
     if (tab && tab->login.token() != login.token()) {
         login = tab->login;
-        positions.forget_numbers();
+        positions.clear_clients();
     }
     bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
     show();
