@@ -10,7 +10,7 @@ namespace {
 // The server that a plugin's call names, else the server of the scene; null = there is none.
 Result<std::shared_ptr<Tab>> server_of_call(const Scene& scene, const TabRegistry& tabs,
                                             const Json& arguments) {
-    if (trimmed_text_at(arguments, "connectionId").empty()) return scene.stage();
+    if (trimmed_text_at(arguments, "connectionId").empty()) return scene.server_of_scene();
     return tab_of_call(tabs, arguments);
 }
 

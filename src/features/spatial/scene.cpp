@@ -117,7 +117,7 @@ void Scene::ignore_until_placed(const std::string& unique_id) {
     if (is_led()) left_to_user.insert(unique_id);
 }
 
-std::shared_ptr<Tab> Scene::stage() const {
+std::shared_ptr<Tab> Scene::server_of_scene() const {
     auto has_places = [](const std::shared_ptr<Tab>& tab) {
         return tab && tab->session.is_connected() && !tab->of_login<Places>().all.empty();
     };
@@ -130,12 +130,12 @@ std::shared_ptr<Tab> Scene::stage() const {
 double Scene::loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const {
     if (!is_on || left_to_user.contains(prop_text(client, "client_unique_identifier"))) return 1;
     if (auto pose = tab.of_login<Places>().find(client_id, client)) return loudness(user, *pose);
-    return stage().get() == &tab && tab.session.clients.find(client_id) ? 0 : 1;
+    return server_of_scene().get() == &tab && tab.session.clients.find(client_id) ? 0 : 1;
 }
 
 Json Scene::state() const {
     auto clients = Json::array(), names = Json::array();
-    auto tab = stage();
+    auto tab = server_of_scene();
     if (tab) {
         auto& places = tab->of_login<Places>();
         for (auto& [id, place] : places.all) {

@@ -42,7 +42,7 @@ class Scene {
     bool is_led() const { return !leaders.all().empty(); }
     // The server of the scene: the one that hears the user's microphone. While the user is muted, it is a
     // server where people have places.
-    std::shared_ptr<Tab> stage() const;
+    std::shared_ptr<Tab> server_of_scene() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages
 
