@@ -59,7 +59,7 @@ struct ChatTarget {
     std::string id;
 };
 
-void seen_at(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
+void remember_client(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
     // Servers reuse client numbers. So this removes the number from the person who had it before.
@@ -88,7 +88,7 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
         // Ignore this answer if the partner has written during the request: their newest message shows which
         // client to use.
         if ((found || is_gone) && client == other_computer())
-            seen_at(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
+            remember_client(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
     auto last = known.find(unique_id);
     auto last_client = last == known.end() ? 0 : last->second.client;
@@ -170,7 +170,7 @@ void message_arrived(Tab& tab, const Command& entry) {
                  {"authorClid", author},
                  {"authorUid", text("invokeruid")},
                  {"own", author == session.own_clid}};
-    if (integer_at(message, "targetMode") == 1) seen_at(tab, text_at(message, "authorUid"), author);
+    if (integer_at(message, "targetMode") == 1) remember_client(tab, text_at(message, "authorUid"), author);
     auto& chat = tab.of<ChatState>();
     if (author != session.own_clid) chat.closed.erase(text_at(message, "channelId"));
     chat.messages.push_back(message);
@@ -320,7 +320,7 @@ void status_arrived(Tab& tab, const Command& entry) {
     auto clid = prop_i64(entry.params, "clid");
     if (clid < 1 || clid == session.own_clid) return;
     if (entry.name == "notifyclientchatcomposing")
-        seen_at(tab, limited_text(prop_text(entry.params, "cluid")), clid);
+        remember_client(tab, limited_text(prop_text(entry.params, "cluid")), clid);
     auto known = session.clients.find(clid);
     auto client = known ? *known : PropertyMap();
     auto first_of = [](std::string_view one, std::string_view other) {
@@ -353,12 +353,12 @@ void add_chat(Program& program) {
         auto& known = tab.of<ChatState>().last_seen_at;
         if (auto last = known.find(who); has_come && last != known.end()) {
             auto [client, wrote_from, since] = last->second;
-            seen_at(tab, who, prop_i64(entry.params, "clid"), wrote_from ? wrote_from : client);
+            remember_client(tab, who, prop_i64(entry.params, "clid"), wrote_from ? wrote_from : client);
         }
     });
     registry.follow("notifyclientpoke", [](Tab& tab, const Command& entry) {
-        seen_at(tab, limited_text(prop_text(entry.params, "invokeruid")),
-                prop_i64(entry.params, "invokerid"));
+        remember_client(tab, limited_text(prop_text(entry.params, "invokeruid")),
+                        prop_i64(entry.params, "invokerid"));
     });
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);
