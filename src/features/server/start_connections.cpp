@@ -72,7 +72,7 @@ fs::path connecting_mark(const Windows& windows) {
 }
 
 // Returns true if the file already existed, and then deletes it. Otherwise creates it.
-bool take_mark(const fs::path& mark) {
+bool toggle_mark(const fs::path& mark) {
     std::error_code ignored;
     if (fs::remove(mark, ignored)) return true;
     (void)write_mark(mark);
@@ -100,7 +100,7 @@ Task<> connect_favourites(Windows& windows) {
                is_there(windows.tabs, favourite, active ? text_at(*active, "id") : "");
     });
     if (favourites.empty()) co_return Result<>();
-    if (*co_await windows.runtime.on_pool([mark = connecting_mark(windows)] { return take_mark(mark); })) {
+    if (*co_await windows.runtime.on_pool([mark = connecting_mark(windows)] { return toggle_mark(mark); })) {
         log_warning("[server] the program ended soon after connecting; the favourites wait");
         send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
         co_return Result<>();
