@@ -16,7 +16,7 @@ namespace {
 
 // For each favourite: whether the identity that the user has chosen still exists. Without it the program
 // would connect with the active identity, and the server would take the user for somebody else.
-std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites) {
+std::vector<bool> which_have_identity(const fs::path& data_dir, const Json& favourites) {
     std::vector<bool> all;
     for (const Json& favourite : favourites) {
         auto id = text_at(favourite, "identityId");
@@ -113,7 +113,7 @@ Task<> connect_favourites(Windows& windows) {
     });
     if (spoken_to != all.end()) std::rotate(spoken_to, spoken_to + 1, all.end());
     auto known = CO_TRY(co_await windows.runtime.on_pool(
-        [dir = windows.data_dir, favourites] { return have_identity(dir, favourites); }));
+        [dir = windows.data_dir, favourites] { return which_have_identity(dir, favourites); }));
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
