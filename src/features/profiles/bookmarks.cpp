@@ -40,7 +40,7 @@ Json complete(Json bookmark) {
 
 // Removes invalid values from a list of bookmarks. A file that is damaged or was written by hand may contain
 // anything, but pages expect texts.
-void drop_strangers(Json& list) {
+void make_list_safe(Json& list) {
     std::erase_if(list.get_ref<Json::array_t&>(), [](const Json& each) { return !each.is_object(); });
     for (Json& bookmark : list) {
         without_answers(bookmark);
@@ -55,7 +55,7 @@ Result<Json> change_bookmarks(const fs::path& data_dir, const std::function<void
         data_dir, file_name,
         [&](Json& list) {
             if (list.is_null()) list = Json::array();
-            drop_strangers(list);
+            make_list_safe(list);
             change(list);
         },
         [](const Json& list) { return list.is_null() || list.is_array(); });
@@ -122,7 +122,7 @@ const Json& listed(const Json& document) {
 Json list_bookmarks(const fs::path& data_dir) {
     Json list = read_json_file(data_dir, file_name);
     if (!list.is_array()) return Json::array();
-    drop_strangers(list);
+    make_list_safe(list);
     return list;
 }
 
