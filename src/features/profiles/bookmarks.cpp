@@ -79,7 +79,7 @@ void fill(Json& bookmark, const Json& from, std::initializer_list<const char*> k
 // Adds or updates a bookmark from an imported file. The file may be from somebody else, or older than the
 // list. So the user's own choices stay: the nickname and identity for the server, and whether the program
 // connects automatically. `before` is the length of the list before the import.
-void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
+void merge_imported(Json& list, std::ptrdiff_t before, Json bookmark) {
     auto same = [&](const Json& each, const char* key) {
         return text_at(each, key) == text_at(bookmark, key);
     };
@@ -157,7 +157,7 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
         const auto before = std::ptrdiff_t(list.size());
-        for (auto& bookmark : bookmarks) take_over(list, before, std::move(bookmark));
+        for (auto& bookmark : bookmarks) merge_imported(list, before, std::move(bookmark));
     });
 }
 
