@@ -70,7 +70,7 @@ void put(Json& list, Json bookmark) {
     list.push_back(std::move(bookmark));
 }
 
-void fill(Json& bookmark, const Json& from, std::initializer_list<const char*> keys) {
+void fill_empty(Json& bookmark, const Json& from, std::initializer_list<const char*> keys) {
     for (auto key : keys)
         if (auto text = text_at(from, key); text_at(bookmark, key).empty() && !text.empty())
             bookmark[key] = text;
@@ -92,7 +92,7 @@ void merge_imported(Json& list, std::ptrdiff_t before, Json bookmark) {
             bookmark.erase(key);
             if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
         }
-        fill(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
+        fill_empty(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
         // If the import changes the default channel, the program must not connect automatically: the user has
         // not agreed to be heard in the new channel.
         if (!same(*own, "defaultChannel")) bookmark.erase("autoConnect");
@@ -104,7 +104,7 @@ void merge_imported(Json& list, std::ptrdiff_t before, Json bookmark) {
     auto twin = std::find_if(list.begin(), end, [&](const Json& each) {
         return same(each, "label") && same(each, "defaultChannel") && leads_there(each);
     });
-    if (twin != end) return fill(*twin, bookmark, {"password", "channelPassword"});
+    if (twin != end) return fill_empty(*twin, bookmark, {"password", "channelPassword"});
     // If the user has a bookmark with this id for another server, the imported bookmark gets a new id.
     if (own != list.end()) bookmark["id"] = random_hex(32);
     list.push_back(std::move(bookmark));
