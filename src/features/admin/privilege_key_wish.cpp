@@ -15,7 +15,7 @@ bool asks_for_key(const PropertyMap& server) {
     return word == "1" || word == "true";
 }
 
-void hear(Tab& tab, const Command& command) {
+void tell_wish_once(Tab& tab, const Command& command) {
     auto& wish = tab.of_login<PrivilegeKeyWish>();
     if (wish.told || tab.session.opened_with_key || !asks_for_key(command.params)) return;
     wish.told = true;
@@ -25,7 +25,7 @@ void hear(Tab& tab, const Command& command) {
 }  // namespace
 
 void follow_privilege_key_wishes(TabRegistry& tabs) {
-    for (auto news : {"initserver", "notifyserveredited"}) tabs.follow(news, hear);
+    for (auto news : {"initserver", "notifyserveredited"}) tabs.follow(news, tell_wish_once);
 }
 
 }  // namespace kq
