@@ -121,7 +121,7 @@ Song song_from_row(const PropertyMap& row) {
     return song;
 }
 
-void keep_song(Songs& songs, const Song& song) {
+void put_song(Songs& songs, const Song& song) {
     if (auto known = std::ranges::find(songs, song.id, &Song::id); known != songs.end())
         *known = song;
     else if (songs.size() < most_songs)
@@ -149,10 +149,10 @@ void song_listed(Tab& tab, const Command& news) {
     cache.current_playlist_id = playlist;  // the server may leave out the playlist's id in the next rows
     auto song = song_from_row(news.params);
     auto loading = cache.loading.find(playlist);
-    if (loading != cache.loading.end()) keep_song(*loading->second, song);
+    if (loading != cache.loading.end()) put_song(*loading->second, song);
     if (loading == cache.loading.end() || news.name == "notifyplaylistsongadd")
         if (auto songs = entry_of(cache.songs, playlist); songs && !is_full(cache)) {
-            keep_song(*songs, song);
+            put_song(*songs, song);
             ++cache.song_changes;
         }
 }
