@@ -96,7 +96,7 @@ void make_room(BotCache& cache, const PropertyMap& news) {
     ++cache.song_changes;
 }
 
-void write_over(PropertyMap& map, const PropertyMap& news) {
+void merge_properties(PropertyMap& map, const PropertyMap& news) {
     for (auto& [key, value] : news)
         if (map.contains(key) || map.size() < most_properties) map.insert_or_assign(key, limited_text(value));
 }
@@ -173,7 +173,7 @@ void playlist_told(Tab& tab, const Command& news) {
     make_room(tab.of_login<BotCache>(), news.params);
     if (auto playlist = entry_of(tab.of_login<BotCache>().playlists, id)) {
         playlist->clear();
-        write_over(*playlist, news.params);
+        merge_properties(*playlist, news.params);
     }
 }
 
@@ -197,7 +197,7 @@ void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
             if (integer_of(client, "client_database_id") == id) forget_track(client);
         cache.metadata_reloads.erase({id, integer_of(news, "song_id", integer_of(*player, "song_id"))});
     }
-    write_over(*player, news);
+    merge_properties(*player, news);
     parse_bot_track(cache, *player);
 }
 
@@ -289,7 +289,7 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
     if (!client) return;
     make_room(cache, news);
     client = &cache.clients[id];
-    write_over(*client, news);
+    merge_properties(*client, news);
 
     auto database_id = integer_of(*client, "client_database_id");
     if (database_id < 1 && listed) database_id = integer_of(*listed, "client_database_id");
@@ -299,7 +299,7 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
     if (player.empty()) return;
     tell_player(cache, database_id, player);
     // `tell_player` removes these properties if the track is new, so they are stored again
-    write_over(*client, player);
+    merge_properties(*client, player);
 }
 
 PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
