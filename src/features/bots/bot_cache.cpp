@@ -198,7 +198,7 @@ void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
         cache.metadata_reloads.erase({id, integer_of(news, "song_id", integer_of(*player, "song_id"))});
     }
     merge_properties(*player, news);
-    parse_bot_track(cache, *player);
+    complete_bot_track(cache, *player);
 }
 
 void player_told(Tab& tab, const Command& news) {
@@ -309,7 +309,7 @@ PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
     return client;
 }
 
-void parse_bot_track(const BotCache& cache, PropertyMap& track) {
+void complete_bot_track(const BotCache& cache, PropertyMap& track) {
     auto song = find_song(cache, integer_of(track, "client_playlist_id"), integer_of(track, "song_id"));
     if (!song) return;
     auto complete = [&](Names names, const char* key, const std::string& value) {
@@ -323,7 +323,7 @@ void parse_bot_track(const BotCache& cache, PropertyMap& track) {
 
 bool is_title_unknown(const BotCache& cache, const PropertyMap& client) {
     auto track = merged_bot_properties(cache, client);
-    parse_bot_track(cache, track);
+    complete_bot_track(cache, track);
     auto id = integer_of(track, "song_id");
     if (id < 1) return false;
     auto title = first_nonempty_value(track, titles);

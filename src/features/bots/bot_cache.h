@@ -51,7 +51,7 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news);
 // value is used.
 PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client);
 // Takes the current track's title, description and picture from the playlist if the server has left them out.
-void parse_bot_track(const BotCache& cache, PropertyMap& track);
+void complete_bot_track(const BotCache& cache, PropertyMap& track);
 // Whether the current track has no title, so that we can only show its number or address.
 bool is_title_unknown(const BotCache& cache, const PropertyMap& client);
 

@@ -48,7 +48,7 @@ boost::asio::awaitable<bool> ask_player(std::shared_ptr<Tab> tab, std::int64_t d
 void refresh_current_track(Tab& tab, std::int64_t database_id) {
     auto& cache = tab.of_login<BotCache>();
     if (auto player = cache.players.find(database_id); player != cache.players.end())
-        parse_bot_track(cache, player->second);
+        complete_bot_track(cache, player->second);
 }
 
 boost::asio::awaitable<void> refresh_player(std::shared_ptr<Tab> tab, std::int64_t client_id,
