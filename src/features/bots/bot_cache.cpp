@@ -79,7 +79,7 @@ std::size_t text_size(const Song& song) {
 }
 
 // Call this before storing news from the server. If the cache has become too large, it is emptied.
-void make_room(BotCache& cache, const PropertyMap& news) {
+void limit_size(BotCache& cache, const PropertyMap& news) {
     cache.new_bytes += cost(news);
     if (cache.new_bytes < most_bytes / 8) return;
     cache.new_bytes = 0;
@@ -143,7 +143,7 @@ std::pair<std::int64_t, std::int64_t> place_of(const BotCache& cache, const Prop
 
 void song_listed(Tab& tab, const Command& news) {
     auto& cache = tab.of_login<BotCache>();
-    make_room(cache, news.params);
+    limit_size(cache, news.params);
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
     cache.current_playlist_id = playlist;  // the server may leave out the playlist's id in the next rows
@@ -170,7 +170,7 @@ void song_removed(Tab& tab, const Command& news) {
 void playlist_told(Tab& tab, const Command& news) {
     auto id = integer_of(news.params, "playlist_id");
     if (id < 1) return;
-    make_room(tab.of_login<BotCache>(), news.params);
+    limit_size(tab.of_login<BotCache>(), news.params);
     if (auto playlist = entry_of(tab.of_login<BotCache>().playlists, id)) {
         playlist->clear();
         merge_properties(*playlist, news.params);
@@ -202,7 +202,7 @@ void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
 }
 
 void player_told(Tab& tab, const Command& news) {
-    make_room(tab.of_login<BotCache>(), news.params);
+    limit_size(tab.of_login<BotCache>(), news.params);
     tell_player(tab.of_login<BotCache>(), integer_of(news.params, "bot_id"), news.params);
 }
 
@@ -287,7 +287,7 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
                   (listed && client_type_exact(*listed) == 4);
     auto client = is_bot ? entry_of(cache.clients, id) : nullptr;
     if (!client) return;
-    make_room(cache, news);
+    limit_size(cache, news);
     client = &cache.clients[id];
     merge_properties(*client, news);
 
