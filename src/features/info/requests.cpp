@@ -27,7 +27,7 @@ Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
 
 // A person's present client number; 0 = the person is not on the server. Windows that stay open during a new
 // login need this function, because a login changes all client numbers.
-std::int64_t number_now(const Session& session, std::int64_t clid, const std::string& unique_id) {
+std::int64_t find_present_client(const Session& session, std::int64_t clid, const std::string& unique_id) {
     auto is_meant = [&](const PropertyMap& client) {
         return unique_id.empty() || prop_text(client, "client_unique_identifier") == unique_id;
     };
@@ -41,8 +41,8 @@ std::int64_t number_now(const Session& session, std::int64_t clid, const std::st
 Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     if (!tab || !tab->session.is_connected()) co_return nullptr;
-    auto clid = number_now(tab->session, lenient_integer_at(request.payload, "clientId").value_or(0),
-                           request.text("uniqueId"));
+    auto clid = find_present_client(tab->session, lenient_integer_at(request.payload, "clientId").value_or(0),
+                                    request.text("uniqueId"));
     if (clid < 1) co_return nullptr;
     auto& state = tab->of_login<InfoState>();
     auto& place = state.client_connections[clid];
