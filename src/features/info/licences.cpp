@@ -29,7 +29,7 @@ struct Licences {
     }
 };
 
-Task<std::int64_t> ask_service(const Licences& licences, std::string address) {
+Task<std::int64_t> ask_licence_service(const Licences& licences, std::string address) {
     auto url = CO_TRY(service_url(licences.service, "/admin/api/voip/license?address="));
     auto answer = CO_TRY(co_await licences.http({.url = url + percent_encode(trim(address)),
                                                  .headers = {{"Accept", "application/json"}},
@@ -46,7 +46,7 @@ Task<std::int64_t> ask_service(const Licences& licences, std::string address) {
 
 Task<> look_up(std::shared_ptr<Licences> licences, std::shared_ptr<Tab> tab) {
     auto address = tab->session.address;
-    auto answer = co_await ask_service(*licences, address);
+    auto answer = co_await ask_licence_service(*licences, address);
     if (answer)
         licences->known[lower(trim(address))] = {*answer, tab->registry.runtime.now()};
     else
