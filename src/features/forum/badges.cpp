@@ -162,7 +162,7 @@ std::string badges_text(const BadgeList& badges) {
     return brief.substr(0, longest);
 }
 
-Json take_badges(Badges& badges, const Json& answer, bool is_staff, const std::string& forum) {
+Json update_badges(Badges& badges, const Json& answer, bool is_staff, const std::string& forum) {
     auto list = [&](const char* name) { return read_in_order(member(answer, name), Keep::details, forum); };
     auto shown = list("badges"), owned = list("owned");
     auto most = number_at(answer, member(answer, "equip_max") ? "equip_max" : "equipMax").value_or(0);

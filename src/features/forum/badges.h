@@ -38,7 +38,7 @@ std::string badges_text(const BadgeList& badges);
 
 // Updates the badges from any answer of the badge service. Returns the badge that the user has got for a
 // code, or null.
-Json take_badges(Badges& badges, const Json& answer, bool is_staff, const std::string& forum);
+Json update_badges(Badges& badges, const Json& answer, bool is_staff, const std::string& forum);
 
 // `possible_choice` returns which of the wanted badges the user may show. `choose_badges` sets the badges
 // that are shown.

@@ -236,7 +236,7 @@ Task<Json> Forum::ask_for_badges(Json question) {
     // The user has changed the account or logged out meanwhile, so the answer is for another account.
     if (!later || later->id() != now->id()) co_return fail("failure.badgeLogin");
     auto changed = *known;
-    auto redeemed = take_badges(changed, answer.body, later->is_staff(), address);
+    auto redeemed = update_badges(changed, answer.body, later->is_staff(), address);
     if (auto ids = member(question, "badge_ids")) kq::choose_badges(changed, *ids);
     set_badges(std::move(changed));
     co_return badges_view(*known, redeemed);

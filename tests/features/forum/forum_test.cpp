@@ -110,15 +110,15 @@ Json names(const BadgeList& badges) {
 
 TEST(Badges, AreReadFromListsOfAnyKind) {
     Badges badges;
-    take_badges(badges,
-                {{"owned",
-                  {"text",
-                   {{"id", 0}},
-                   {{"id", "x"}},
-                   {{"id", " 12 "}, {"name", " "}, {"slug", "gold"}},
-                   {{"id", 9}, {"slot", "2"}, {"slug", "early"}, {"image_url", " https://x/y.gif "}},
-                   {{"id", 7.9}, {"slot", 1.5}, {"name", 5}, {"redeemed_at", "today"}}}}},
-                false, forum);
+    update_badges(badges,
+                  {{"owned",
+                    {"text",
+                     {{"id", 0}},
+                     {{"id", "x"}},
+                     {{"id", " 12 "}, {"name", " "}, {"slug", "gold"}},
+                     {{"id", 9}, {"slot", "2"}, {"slug", "early"}, {"image_url", " https://x/y.gif "}},
+                     {{"id", 7.9}, {"slot", 1.5}, {"name", 5}, {"redeemed_at", "today"}}}}},
+                  false, forum);
     EXPECT_EQ(
         Json(badges.owned),
         (Json{{{"id", 7},
@@ -131,7 +131,8 @@ TEST(Badges, AreReadFromListsOfAnyKind) {
                {"name", "Badge 12"},
                {"imageUrl", forum + "/uploads/badges/badge-12.png"},
                {"slug", "gold"}}}));
-    take_badges(badges, {{"owned", Json(5000, {{"id", 1}, {"name", std::string(5000, 'x')}})}}, false, forum);
+    update_badges(badges, {{"owned", Json(5000, {{"id", 1}, {"name", std::string(5000, 'x')}})}}, false,
+                  forum);
     EXPECT_LT(json_text(badges.owned).size(), 200'000) << "no page has to carry what a service makes up";
 }
 
@@ -141,7 +142,7 @@ TEST(Badges, ThoseOfTheStaffAreAlwaysShown) {
     for (auto name : {"Team Lead", "Steam", "teamwork", "talvori-team", "Gold"})
         answer["badges"].push_back({{"id", ++id}, {"name", name}});
     Badges badges;
-    take_badges(badges, answer, false, forum);
+    update_badges(badges, answer, false, forum);
     EXPECT_EQ(names(badges.permanent), (Json{"Team Lead", "talvori-team"}));
     EXPECT_EQ(names(badges.chosen), (Json{"Steam", "teamwork"}));
     EXPECT_EQ(badges.owned.size(), 5) << "as long as the service does not say";
