@@ -43,7 +43,7 @@ Forum::Forum(AccountFile& account_, TabRegistry& tabs_, Http http_, const Servic
       keys(services.forum_keys),
       stored(runtime,
              [folder = tabs_.data_dir](const Json& badges) { return store_badges(folder, badges); }) {
-    account.changes.follow(runtime.scope, [this] { take_account(); });
+    account.changes.follow(runtime.scope, [this] { show_new_account(); });
 }
 
 // ---- The user's identity
@@ -183,7 +183,7 @@ boost::asio::awaitable<Json> Forum::badges() {
     co_return co_await read() ? badges_view(*known) : Json();
 }
 
-void Forum::take_account() {
+void Forum::show_new_account() {
     auto& now = account.last();
     set_badges(now ? std::optional(signed_badges(*now, address)) : std::nullopt);
     if (!now) return;

@@ -43,7 +43,7 @@ class Forum {
     std::string device_id() const;
     Task<Renewal> ask_for_renewal();
     Task<ForumIdentity> renew(ForumAccount old, bool is_usable);
-    void take_account();
+    void show_new_account();
     void set_badges(std::optional<Badges> badges);
     void show_badges_on(const std::shared_ptr<Tab>& tab) const;
 
