@@ -41,7 +41,7 @@ AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
 
 // Reads the file if it has changed. If the file is unreadable or half written, or its disk is missing, the
 // account stays as it is. This must not count as a logout, because the user would lose their badges.
-AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {
+AccountFile::Look AccountFile::read_if_changed(const fs::path& data_dir, const Stamp& last) {
     auto path = data_dir / file_name;
     auto stamp = stamp_of(path);
     if (stamp == Stamp()) {
@@ -59,7 +59,7 @@ AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last)
 
 boost::asio::awaitable<void> AccountFile::refresh() {
     auto seen = co_await runtime.on_pool(
-        [folder = data_dir, last = stamp.value_or(Stamp())] { return look(folder, last); });
+        [folder = data_dir, last = stamp.value_or(Stamp())] { return read_if_changed(folder, last); });
     bool is_first = !stamp;
     if (stamp != seen->stamp) unsaved.reset();
     stamp = seen->stamp;

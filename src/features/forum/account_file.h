@@ -37,7 +37,7 @@ class AccountFile {
         std::optional<Json> content;  // none = unchanged, or not readable
     };
     static Stamp stamp_of(const fs::path& path);  // an empty stamp if there is no file
-    static Look look(const fs::path& data_dir, const Stamp& last);
+    static Look read_if_changed(const fs::path& data_dir, const Stamp& last);
     boost::asio::awaitable<void> refresh();
     boost::asio::awaitable<void> store(Json file);
 
