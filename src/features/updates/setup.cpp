@@ -163,7 +163,7 @@ bool is_locked(const fs::path& file) {
                    fmt::format(" {:02x}:{:02x}:{} ", major(found.st_dev), minor(found.st_dev), found.st_ino));
 }
 
-bool is_at_work(const fs::path& folder) {
+bool is_folder_in_use(const fs::path& folder) {
     std::error_code error;
     for (fs::directory_iterator process("/proc", error), end; !error && process != end;
          process.increment(error))

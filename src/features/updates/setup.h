@@ -28,7 +28,7 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
 
 // Whether a program from this folder is running, or another program is about to start one, for example after
 // it has asked for the administrator's password.
-bool is_at_work(const fs::path& folder);
+bool is_folder_in_use(const fs::path& folder);
 
 // Whether the program belongs to all users of the computer: then there is a helper for updates.
 bool is_installed_for_all();

@@ -38,7 +38,7 @@ void remove_work_folder(const fs::path& data_dir) {
     auto folder = fs::read_symlink(work_link(data_dir), error);
     // The user may start the program during an installation. Then the files of the update must not be
     // deleted.
-    if (error || is_at_work(folder)) return;
+    if (error || is_folder_in_use(folder)) return;
     fs::remove_all(folder, error);
     fs::remove(work_link(data_dir), error);
 }

@@ -248,8 +248,8 @@ TEST(Setup, AProcessOfAnotherUserDoesNotCountAsOne) {
             if (::setuid(user) == 0) ::execl("/bin/sleep", "/tmp/new/setup", "9", nullptr);
             ::_exit(1);
         }
-        for (int i = 0; i < 100 && !is_at_work("/tmp/new"); ++i) ::usleep(user == 0 ? 10'000 : 1'000);
-        EXPECT_EQ(is_at_work("/tmp/new"), user == 0);
+        for (int i = 0; i < 100 && !is_folder_in_use("/tmp/new"); ++i) ::usleep(user == 0 ? 10'000 : 1'000);
+        EXPECT_EQ(is_folder_in_use("/tmp/new"), user == 0);
         ::kill(process, SIGKILL);
         ::waitpid(process, nullptr, 0);
     }

@@ -65,7 +65,7 @@ TEST_F(UpdatesTest, AreLeftInPeaceWhileTheirSetupIsAtWork) {
     ASSERT_TRUE(start_setup(work / "talvorikq-setup"));
     runtime.run_for(seconds(1));
     EXPECT_TRUE(fs::exists(work));
-    while (is_at_work(work)) std::this_thread::sleep_for(milliseconds(100));
+    while (is_folder_in_use(work)) std::this_thread::sleep_for(milliseconds(100));
     EXPECT_FALSE(ask("updater:install"));
     EXPECT_FALSE(fs::exists(work));
 }
