@@ -214,7 +214,7 @@ std::string signer(const Settings& settings) {
 
 // Shows the result once the main window has the focus: before that, the message would take the focus from
 // another program. If another installation has begun by then, no message is shown.
-Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
+Task<> show_result_later(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
     const auto attempt = updates.attempts;
     const auto text = say(updates.installation);
     auto focused = std::make_shared<Signal>(windows.runtime);
@@ -254,10 +254,10 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
         updates.installation = translated_words("updater.failed", {{"reason", reason}});
-        windows.runtime.spawn(tell_user(updates, windows, MessageDialog::Kind::error));
+        windows.runtime.spawn(show_result_later(updates, windows, MessageDialog::Kind::error));
     } else if (is_waiting) {
         updates.installation = translated_words("updater.startAnew");
-        windows.runtime.spawn(tell_user(updates, windows, MessageDialog::Kind::info));
+        windows.runtime.spawn(show_result_later(updates, windows, MessageDialog::Kind::info));
     }
 }
 
