@@ -38,7 +38,7 @@ Result<fs::path> find_setup_file(const fs::path& folder) {
 }
 
 // Waits up to a second for a process to end, and returns its exit code; none = it still runs.
-std::optional<int> early_end(pid_t process) {
+std::optional<int> wait_for_early_exit(pid_t process) {
     for (int i = 0; i < 20; ++i) {
         int status = 0;
         if (::waitpid(process, &status, WNOHANG) == process)
@@ -119,7 +119,7 @@ Result<> start_setup(const fs::path& setup) {
     // With these arguments the setup program asks no questions, replaces the installed version, and starts
     // the program afterwards.
     auto process = TRY(start_apart({setup, "/P", "/R", "/UPDATE"}, {}));
-    auto code = early_end(process);
+    auto code = wait_for_early_exit(process);
     return code.value_or(0) == 0 ? Result<>() : not_started(std::to_string(*code));
 }
 
