@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "features/features.h"
 #include "features/program.h"
-#include "features/voice/strangers.h"
+#include "features/voice/unseen_whisperers.h"
 #include "features/windows/windows.h"
 #include "runtime/next_second.h"
 #include "session/look_alikes.h"
@@ -16,10 +16,10 @@ namespace {
 
 // A person who whispers from a channel that the user cannot see. The name always gets a mark: the user cannot
 // look the person up in the tree, and could take them for somebody who is there.
-Json stranger_json(const std::string& connection_id, const PropertyMap& stranger) {
+Json whisperer_json(const std::string& connection_id, const PropertyMap& whisperer) {
     constexpr std::size_t longest_name = 100;
-    auto unique_id = prop_text(stranger, "client_unique_identifier");
-    auto name = first_characters(prop_text(stranger, "client_nickname"), longest_name);
+    auto unique_id = prop_text(whisperer, "client_unique_identifier");
+    auto name = first_characters(prop_text(whisperer, "client_nickname"), longest_name);
     return {
         {"connectionId", connection_id}, {"nickname", marked_name(name, unique_id)}, {"uniqueId", unique_id}};
 }
@@ -80,7 +80,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                       [this](const std::string& id, VoicePacket packet) {
                           auto tab = tabs.find(id);
                           if (tab && !tab->session.clients.find(packet.client_id)) {
-                              auto known = tab->of<Strangers>().pass_or_hold(
+                              auto known = tab->of<UnseenWhisperers>().pass_or_hold(
                                   *tab, std::move(packet),
                                   [this, id](VoicePacket later) { play(id, std::move(later)); });
                               if (!known) return;
@@ -89,7 +89,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                           play(id, std::move(packet));
                       }};
     tabs.follow("initserver", [this](Tab& tab, const Command&) {
-        tab.of<Strangers>().clear();
+        tab.of<UnseenWhisperers>().clear();
         close_after_sleep();
     });
     // Pages show whom a whisper reaches, so they need an update when these people come or go.
@@ -140,7 +140,7 @@ Json Voice::state() const {
         {"audioErrorWords", words_json(trouble)},
     };
     state.update(microphone_json(tabs));
-    Json lists = Json::array(), strangers = Json::array();
+    Json lists = Json::array(), whisperers = Json::array();
     for (auto& tab : tabs.tabs) {
         auto& id = tab->session.id;
         if (auto list = whispers.list(*tab)) {
@@ -148,11 +148,11 @@ Json Voice::state() const {
             lists.back()["connectionId"] = id;
         }
         for (auto clid : tab->session.whispering)
-            if (auto stranger = tab->session.clients.find(clid) ? nullptr : person(*tab, clid))
-                strangers.push_back(stranger_json(id, *stranger));
+            if (auto whisperer = tab->session.clients.find(clid) ? nullptr : person(*tab, clid))
+                whisperers.push_back(whisperer_json(id, *whisperer));
     }
     state["whisperLists"] = std::move(lists);
-    state["strangers"] = std::move(strangers);
+    state["strangers"] = std::move(whisperers);
     return state;
 }
 
@@ -163,7 +163,7 @@ void Voice::play(const std::string& connection_id, VoicePacket packet) {
 
 const PropertyMap* Voice::person(Tab& tab, std::int64_t clid) const {
     auto client = tab.session.clients.find(clid);
-    return client ? client : tab.of<Strangers>().find(clid);
+    return client ? client : tab.of<UnseenWhisperers>().find(clid);
 }
 
 void Voice::show_state() {

@@ -11,7 +11,7 @@ namespace kq {
 // People who whisper to the user from channels that the user cannot see. The server describes such a person
 // only on request. Until it answers, their voice packets wait, so that nobody is heard whom the user has
 // muted. Each tab has its own.
-class Strangers {
+class UnseenWhisperers {
   public:
     // Returns the packet if the speaker is known. If not, asks the server, returns nothing, and passes the
     // packet to `play` later.
@@ -22,12 +22,12 @@ class Strangers {
     void clear() { people.clear(); }  // after a new login, when client numbers belong to others
 
   private:
-    struct Stranger {
+    struct Whisperer {
         std::optional<PropertyMap> properties;  // none = the server has not answered yet
         std::vector<VoicePacket> waiting;
         Time heard;
     };
-    std::map<std::int64_t, std::shared_ptr<Stranger>> people;
+    std::map<std::int64_t, std::shared_ptr<Whisperer>> people;
 };
 
 }  // namespace kq
