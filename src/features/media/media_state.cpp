@@ -110,7 +110,7 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
 
     auto& runtime = tab.registry.runtime;
     media.last_entry = runtime.now();
-    media.lists.act(runtime, [kept = tab.shared_from_this()] { return publish_whole_list(kept); });
+    media.list_debounce.act(runtime, [kept = tab.shared_from_this()] { return publish_whole_list(kept); });
 }
 
 void viewer_changed(Tab& tab, MediaState& media, const Command& news) {

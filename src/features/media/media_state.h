@@ -40,7 +40,7 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
-    OneForAll lists;  // waits for the last entry of the server's list of broadcasts
+    OneForAll list_debounce;  // waits for the last entry of the server's list of broadcasts
     OneForAll broadcast_debounce, viewer_debounce;  // lists for the pages
     std::set<std::string> own_streams;              // ids of the user's streams, as the server names them
     // Streams of the user that somebody watched, but that were missing in one of the server's lists.
