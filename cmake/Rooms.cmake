@@ -47,7 +47,7 @@ function(kq_use_common_headers target name)
 endfunction()
 
 kq_common_headers(kq_headers)
-set(feature_headers ipc/events.h ipc/router.h runtime/http.h runtime/saver.h runtime/turns.h session/registry.h
+set(feature_headers ipc/events.h ipc/router.h runtime/http.h runtime/saver.h runtime/semaphore.h session/registry.h
     desktop/desktop.h features/program.h features/windows/windows.h)
 list(TRANSFORM feature_headers PREPEND ${CMAKE_SOURCE_DIR}/src/)
 kq_common_headers(kq_feature_headers HEADERS ${feature_headers})

@@ -40,7 +40,7 @@ class Keeper {
     Runtime& runtime;
     // each function stores a file's newest version if it has changed
     std::vector<std::function<Task<>()>> files;
-    Turns turns{1};
+    Semaphore turns{1};
     OneForAll changes, tries;
     bool is_stuck = false;
 };

@@ -2,7 +2,7 @@
 
 #include <type_traits>
 
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 
@@ -32,7 +32,7 @@ class OneForAll {
 
   private:
     struct State {
-        Turns turns{1};
+        Semaphore turns{1};
         bool is_due = false;
         Time last{};
     };

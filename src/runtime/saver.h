@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 
@@ -39,7 +39,7 @@ class Saver {
   private:
     Runtime& runtime;
     const std::function<Result<>(const T&)> write;
-    Turns writing{1};
+    Semaphore writing{1};
     T newest;
     std::uint64_t number = 0, stored = 0;
 };

@@ -2,8 +2,8 @@
 
 #include "runtime/one_for_all.h"
 #include "runtime/saver.h"
+#include "runtime/semaphore.h"
 #include "runtime/shared_answers.h"
-#include "runtime/turns.h"
 
 namespace kq {
 namespace {
@@ -16,7 +16,7 @@ struct SharingTest : testing::Test {
 };
 
 TEST_F(SharingTest, AFewWorkAtATimeAndTheOthersFollowInTheirOrder) {
-    Turns turns(2);
+    Semaphore turns(2);
     auto work = [&](std::string name, Haste haste) {
         runtime.spawn([&, name, haste]() -> Task<> {
             auto turn = co_await turns.take(runtime, haste);

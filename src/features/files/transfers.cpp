@@ -13,7 +13,7 @@
 #include "base/text.h"
 #include "features/files/channel_paths.h"
 #include "features/files/tickets.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 #include "session/properties.h"
 #include "session/refusals.h"
 
@@ -25,8 +25,8 @@ constexpr std::uint64_t left_free = 64 << 20;  // disk space that downloads leav
 // The transfers of a tab: a few run at a time, the others follow in their order. So a user who drops a
 // hundred files does not flood the server.
 struct TransferQueue {
-    Turns turns{4};
-    Turns looks{4};  // for reading the size of files that wait for their turn
+    Semaphore turns{4};
+    Semaphore looks{4};  // for reading the size of files that wait for their turn
     // A short-lived cache of what is in a folder, so that a hundred small files do not ask the server a
     // hundred times.
     std::string folder;

@@ -46,7 +46,7 @@ class AccountFile {
     SecretStore& secrets;
     Keeper& keeper;
     const std::function<void(Json)> keep;
-    Turns turns{1};  // one task at a time reads or writes
+    Semaphore turns{1};  // one task at a time reads or writes
     std::optional<Stamp> stamp;
     std::optional<Json> unsaved;  // the new content, until the file has changed
     std::optional<ForumAccount> account;

@@ -54,7 +54,7 @@ class Forum {
     const std::string address, keys;  // the forum's address, and the public keys for its signatures
     std::optional<Badges> known;      // the badges of the user who is logged in
     Saver<Json> stored;
-    Turns asking{1};  // one request at a time, because each answer builds on the one before
+    Semaphore asking{1};  // one request at a time, because each answer builds on the one before
     SharedAnswers<ForumIdentity> renewing;
 };
 

@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "features/pictures/server_pictures.h"
 #include "ipc/router.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 
@@ -45,7 +45,7 @@ class Painter {
 
     Runtime& runtime;
     std::shared_ptr<Process> process;
-    Turns all{2}, large{1};
+    Semaphore all{2}, large{1};
 };
 
 // The painter that all features share.

@@ -14,7 +14,7 @@ constexpr std::size_t largest = 4 << 20;
 
 // The queues for the pictures of one server.
 struct PictureQueue {
-    Turns small{1}, large{1};
+    Semaphore small{1}, large{1};
     Time last_start;
     Time not_before;
 };

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string>
 
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 #include "session/registry.h"
 
 namespace kq {

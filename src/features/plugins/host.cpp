@@ -11,7 +11,7 @@
 #include "features/plugins/web_servers.h"
 #include "runtime/local_server.h"
 #include "runtime/reply.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 namespace {
@@ -142,13 +142,13 @@ struct PluginHost::Page {
     std::map<std::uint64_t, ReplySender<Result<Json>>> asked;
     PluginWebServers servers;
 
-    Turns turn_for_files{1};
+    Semaphore turn_for_files{1};
     int blocked = 0;       // the number of calls that block the page now
     Signal takes_answers;  // the page may be able to take more answers
     const std::shared_ptr<BlockingCall> blocking_call = std::make_shared<BlockingCall>();
     Signal blocking_call_answered;
 
-    Turns calls_under_way{most_calls_under_way};
+    Semaphore calls_under_way{most_calls_under_way};
     int calls_now = 0;
     Time moment_end{};
     int log_lines = 0, lines_left_out = 0;

@@ -12,7 +12,7 @@
 #include "features/plugins/host.h"
 #include "runtime/runtime_thread.h"
 #include "runtime/scope.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 
@@ -48,8 +48,8 @@ struct RunningPlugin {
     }
     Seats seats;
 
-    Turns turn{1};     // calls begin one after the other
-    Time rested_at{};  // when the next call may begin, see `limit_thread_time`
+    Semaphore turn{1};  // calls begin one after the other
+    Time rested_at{};   // when the next call may begin, see `limit_thread_time`
 
     std::string key, questions;  // see PluginHost::Opened
     Scope until_next_stage;
@@ -119,7 +119,7 @@ class Plugins {
     std::function<void()> changed = [] {};  // called when the state or the error of a plugin has changed
     // A lock for the plugins' folders. Take a turn before you change anything in them: no plugin starts until
     // the turn ends.
-    Turns changes{1};
+    Semaphore changes{1};
 
   private:
     using Pointer = std::shared_ptr<RunningPlugin>;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "runtime/scope.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 
@@ -38,7 +38,7 @@ class RateLimit {
         used = 0;
         end = now + time;
     }
-    Turns turns{1};
+    Semaphore turns{1};
     std::size_t most, used = 0;
     Clock::duration time;
     Time end{};

@@ -6,7 +6,7 @@
 #include "features/plugins/paths.h"
 #include "features/plugins/rate_limit.h"
 #include "features/windows/links.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 namespace {
@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t longest_link = 65'536, longest_message = 4000, longest_title = 300, most_filters = 100;
 
 struct UserCalls {
-    Turns dialogs{1};
+    Semaphore dialogs{1};
     RateLimit links{10, seconds(10)};
 };
 

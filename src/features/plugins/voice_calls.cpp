@@ -15,7 +15,7 @@ namespace kq {
 namespace {
 
 struct PluginSounds {
-    Turns reading{1};
+    Semaphore reading{1};
     Scope wanted;  // ends all sounds for other people at the next "stop"
 };
 

@@ -7,7 +7,7 @@
 #include "features/profiles/bookmarks.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 #include "session/mute.h"
 #include "session/tabs.h"
 
@@ -44,7 +44,7 @@ std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string&
 class RememberedRequests {
   public:
     // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
-    Turns opening{1};
+    Semaphore opening{1};
 
     // The request of a closed tab is kept for a while, because a question about the tab may still be open.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload,

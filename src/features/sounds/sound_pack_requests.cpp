@@ -14,7 +14,7 @@
 #include "features/pictures/picture_bytes.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 namespace {
@@ -117,7 +117,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
 
     // Sounds are read one at a time: a pack may have sounds that take seconds, and a busy server causes many
     // events.
-    auto reading = std::make_shared<Turns>(1);
+    auto reading = std::make_shared<Semaphore>(1);
     auto newest = std::make_shared<std::uint64_t>(0);  // number of the newest sound with `SoundTurn::now`
     router.add(
         "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {

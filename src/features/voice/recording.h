@@ -42,7 +42,7 @@ class Recording {
     // The disk did not take all of the recording, so it would be lost if the program ended now.
     bool is_in_memory_only = false;
     Words why_in_memory;
-    Turns writing{1};         // one write of the whole recording at a time
+    Semaphore writing{1};     // one write of the whole recording at a time
     SharedAnswers<> endings;  // a page and the program's end may both call `finish`
     Time started;
 };

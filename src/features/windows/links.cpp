@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "base/web_address.h"
-#include "runtime/turns.h"
+#include "runtime/semaphore.h"
 
 namespace kq {
 namespace {
@@ -62,7 +62,7 @@ Task<> offer_mail(Windows& windows, std::string address) {
 // Links open one after the other. The browser may take seconds to open the preview window, and until then
 // another link would find no window and open a second one.
 struct PreviewOpens {
-    Turns turns{1};
+    Semaphore turns{1};
 };
 
 // Shows a web page in the preview window. Ignores addresses that the preview must not show.

@@ -10,9 +10,9 @@ enum class Haste { none, first };
 
 // A semaphore: at most `at_once` tasks work at the same time. The others wait in the order in which they
 // came. Tasks with `Haste::first` go to the front of the queue. Runtime thread only.
-class Turns {
+class Semaphore {
   public:
-    explicit Turns(int at_once) : state(std::make_shared<State>(at_once)) {}
+    explicit Semaphore(int at_once) : state(std::make_shared<State>(at_once)) {}
 
     // Waits for a turn. The turn ends when the returned pointer is deleted.
     boost::asio::awaitable<std::shared_ptr<void>> take(Runtime& runtime, Haste haste = Haste::none) {
