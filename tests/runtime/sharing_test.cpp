@@ -17,22 +17,22 @@ struct SharingTest : testing::Test {
 
 TEST_F(SharingTest, AFewWorkAtATimeAndTheOthersFollowInTheirOrder) {
     Semaphore turns(2);
-    auto work = [&](std::string name, Haste haste) {
-        runtime.spawn([&, name, haste]() -> Task<> {
-            auto turn = co_await turns.take(runtime, haste);
+    auto work = [&](std::string name, Priority priority) {
+        runtime.spawn([&, name, priority]() -> Task<> {
+            auto turn = co_await turns.take(runtime, priority);
             seen.push_back(name);
             co_await runtime.sleep_for(seconds(1));
             co_return Result<>();
         });
     };
-    for (auto name : {"a", "b", "c", "d"}) work(name, Haste::none);
-    work("now", Haste::first);
+    for (auto name : {"a", "b", "c", "d"}) work(name, Priority::none);
+    work("now", Priority::first);
     runtime.run_for(milliseconds(500));
     EXPECT_THAT(seen, ElementsAre("a", "b"));
     runtime.run_for(seconds(1));
     EXPECT_THAT(seen, ElementsAre("a", "b", "now", "c"));
     runtime.run_until_idle();
-    work("later", Haste::none);
+    work("later", Priority::none);
     runtime.run_until_idle();
     EXPECT_EQ(seen.back(), "later");
 }

@@ -51,7 +51,7 @@ Task<Json> loaded(Avatars& avatars, std::string bytes) {
     if (pixels > 400'000 || !is_for_pages) {
         Result<std::string> copy = fail("not a picture");
         if (pixels > 0 && pixels <= most_small_pixels)
-            copy = co_await avatars.painter.copy(bytes, {320, 320}, PictureSizeClass::small, Haste::first);
+            copy = co_await avatars.painter.copy(bytes, {320, 320}, PictureSizeClass::small, Priority::first);
         if (!copy) co_return Json{{"status", "error"}, {"errorMessage", "Das Bild ist zu groß"}};
         bytes = std::move(*copy);
     }
@@ -104,7 +104,7 @@ Task<Json> remove(Avatars& avatars, IpcRequest& request) {
 
 Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, std::string name,
                  std::string hash) {
-    auto turn = co_await take_picture_turn(tab, PictureSizeClass::small, Haste::first);
+    auto turn = co_await take_picture_turn(tab, PictureSizeClass::small, Priority::first);
     auto bytes = co_await fetch_from_server(tab, path);
     turn.reset();
     if (!bytes) co_return Json{{"status", "error"}, {"errorMessage", bytes.error().text}};

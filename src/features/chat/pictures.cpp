@@ -39,9 +39,9 @@ Result<std::optional<QSize>> size_for(const std::string& picture, std::string_vi
 }
 
 Task<std::string> shown_picture(Runtime& runtime, Painter& painter, std::string picture, std::string view,
-                                Haste haste) {
+                                Priority priority) {
     if (auto size = CO_TRY(co_await runtime.on_pool([&] { return size_for(picture, view); })))
-        picture = CO_TRY(co_await painter.copy(picture, *size, PictureSizeClass::large, haste));
+        picture = CO_TRY(co_await painter.copy(picture, *size, PictureSizeClass::large, priority));
     co_return co_await runtime.on_pool([&] { return data_url(picture_mime_type(picture), picture); });
 }
 
@@ -89,7 +89,7 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     // is loaded at once.
     std::shared_ptr<void> turn;
     if (request.text("view") == "small")
-        turn = co_await take_picture_turn(tab, PictureSizeClass::large, Haste::first);
+        turn = co_await take_picture_turn(tab, PictureSizeClass::large, Priority::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),
@@ -99,8 +99,8 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     if (!bytes && refusal_kind(bytes.error()) == refusal::banned) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
     auto view = request.text("view");
-    auto haste = view == "small" ? Haste::none : Haste::first;
-    auto url = co_await shown_picture(registry.runtime, painter, std::move(*bytes), view, haste);
+    auto priority = view == "small" ? Priority::none : Priority::first;
+    auto url = co_await shown_picture(registry.runtime, painter, std::move(*bytes), view, priority);
     co_return url ? Json(std::move(*url)) : Json();
 }
 
@@ -109,7 +109,7 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
 Task<Json> preview(Runtime& runtime, Painter& painter, IpcRequest& request) {
     auto bytes = payload_bytes(request.payload);
     if (!bytes || bytes->size() > largest) co_return nullptr;
-    auto url = co_await shown_picture(runtime, painter, std::move(*bytes), "small", Haste::first);
+    auto url = co_await shown_picture(runtime, painter, std::move(*bytes), "small", Priority::first);
     co_return url ? Json(std::move(*url)) : Json();
 }
 

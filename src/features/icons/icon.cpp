@@ -36,7 +36,7 @@ Task<std::string> icon_from_picture(Painter& painter, std::string picture) {
     constexpr int side = 128;  // sharp where icons are shown largest, also on high-DPI screens
     if (picture.size() <= largest && is_small_enough(picture)) co_return picture;
     if (is_animated(picture) || pixel_count(picture) == 0) co_return "";
-    auto icon = co_await painter.copy(picture, {side, side}, PictureSizeClass::large, Haste::first);
+    auto icon = co_await painter.copy(picture, {side, side}, PictureSizeClass::large, Priority::first);
     co_return icon.value_or("");
 }
 

@@ -68,7 +68,7 @@ Task<Json> fetch(Icons& icons, std::shared_ptr<Tab> tab, IconKey key) {
     auto bytes = co_await icons.folder.read(icon_file_name(key));
     if (!bytes) {
         if (!tab || !tab->session.is_connected()) co_return to_json(Icon());
-        auto turn = co_await take_picture_turn(tab, PictureSizeClass::small, Haste::none);
+        auto turn = co_await take_picture_turn(tab, PictureSizeClass::small, Priority::none);
         std::optional<Download> fetched;
         if (tab->session.is_connected()) fetched = co_await download(tab, key.id);
         turn.reset();

@@ -193,9 +193,9 @@ Painter::Painter(Runtime& runtime, fs::path program)
     : runtime(runtime), process(std::make_shared<Process>(std::move(program))) {}
 
 template <class Function>
-auto Painter::in_turn(PictureSizeClass kind, Haste haste, Function function) {
+auto Painter::in_turn(PictureSizeClass kind, Priority priority, Function function) {
     using Outcome = std::invoke_result_t<Function, Process&>;
-    return [](Painter& painter, PictureSizeClass kind_, Haste haste_,
+    return [](Painter& painter, PictureSizeClass kind_, Priority haste_,
               Function work) -> boost::asio::awaitable<Outcome> {
         std::shared_ptr<void> one_of_large;
         if (kind_ == PictureSizeClass::large)
@@ -203,19 +203,20 @@ auto Painter::in_turn(PictureSizeClass kind, Haste haste, Function function) {
         auto turn = co_await painter.all.take(painter.runtime, haste_);
         co_return co_await painter.runtime.on_thread(
             [process = painter.process, work = std::move(work)]() mutable { return work(*process); });
-    }(*this, kind, haste, std::move(function));
+    }(*this, kind, priority, std::move(function));
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
     // Large pictures are the user's own, so they go first.
-    auto haste = kind == PictureSizeClass::large ? Haste::first : Haste::none;
-    co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<QImage> {
+    auto priority = kind == PictureSizeClass::large ? Priority::first : Priority::none;
+    co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
     });
 }
 
-Task<std::string> Painter::copy(const std::string& file, QSize most, PictureSizeClass kind, Haste haste) {
-    co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<std::string> {
+Task<std::string> Painter::copy(const std::string& file, QSize most, PictureSizeClass kind,
+                                Priority priority) {
+    co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<std::string> {
         auto image = TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
         bool is_tiny = image.width() * image.height() <= 128 * 128;
         return file_of(image, is_tiny || image.hasAlphaChannel() ? "png" : "jpeg");
@@ -223,15 +224,16 @@ Task<std::string> Painter::copy(const std::string& file, QSize most, PictureSize
 }
 
 Task<QImage> Painter::drawing(const std::string& svg) {
-    co_return co_await in_turn(PictureSizeClass::small, Haste::none, [&](Process& program) -> Result<QImage> {
-        return TRY(program.paint(request_for(PictureSizeClass::small, "svg"), svg)).image;
-    });
+    co_return co_await in_turn(
+        PictureSizeClass::small, Priority::none, [&](Process& program) -> Result<QImage> {
+            return TRY(program.paint(request_for(PictureSizeClass::small, "svg"), svg)).image;
+        });
 }
 
 Task<PageFile> Painter::for_page(PageFile file) {
     if (!file.type.contains("svg")) co_return file;  // the type may have an addition, like "; charset=utf-8"
     co_return co_await in_turn(
-        PictureSizeClass::small, Haste::none, [&](Process& program) -> Result<PageFile> {
+        PictureSizeClass::small, Priority::none, [&](Process& program) -> Result<PageFile> {
             file.content =
                 TRY(framed(TRY(program.paint(request_for(PictureSizeClass::small, "svg"), file.content))));
             return std::move(file);

@@ -30,7 +30,8 @@ class Painter {
                         QSize most = {});
     // Like `pixels`, but returns a JPEG file, or a PNG where that is better.
     Task<std::string> copy(const std::string& file, QSize most,
-                           PictureSizeClass kind = PictureSizeClass::small, Haste haste = Haste::none);
+                           PictureSizeClass kind = PictureSizeClass::small,
+                           Priority priority = Priority::none);
 
     // The pixels of a drawing (SVG) without animation.
     Task<QImage> drawing(const std::string& svg);
@@ -41,7 +42,7 @@ class Painter {
   private:
     struct Process;
     template <class Function>
-    auto in_turn(PictureSizeClass kind, Haste haste, Function function);
+    auto in_turn(PictureSizeClass kind, Priority priority, Function function);
 
     Runtime& runtime;
     std::shared_ptr<Process> process;

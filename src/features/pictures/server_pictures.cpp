@@ -26,10 +26,11 @@ bool is_temporary(const Error& error) {
 }
 
 boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab,
-                                                                PictureSizeClass kind, Haste haste) {
+                                                                PictureSizeClass kind, Priority priority) {
     auto& queue = tab->of<PictureQueue>();
     auto& runtime = tab->registry.runtime;
-    auto turn = co_await (kind == PictureSizeClass::small ? queue.small : queue.large).take(runtime, haste);
+    auto turn =
+        co_await (kind == PictureSizeClass::small ? queue.small : queue.large).take(runtime, priority);
     while (tab->session.is_connected()) {
         auto start = std::max(queue.not_before, queue.last_start + between_starts);
         if (start <= runtime.now()) break;

@@ -16,7 +16,7 @@ namespace kq {
 // the pictures of the tree. The turn ends when the returned pointer is destroyed.
 enum class PictureSizeClass { small, large };
 boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab,
-                                                                PictureSizeClass kind, Haste haste);
+                                                                PictureSizeClass kind, Priority priority);
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
 

@@ -127,7 +127,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
             auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
             const Time asked = runtime.now();
             const auto number = turn == SoundTurn::now ? ++*newest : 0;
-            auto mine = co_await reading->take(runtime, turn == SoundTurn::now ? Haste::first : Haste::none);
+            auto mine =
+                co_await reading->take(runtime, turn == SoundTurn::now ? Priority::first : Priority::none);
             bool is_late = turn == SoundTurn::next ? runtime.now() - asked > longest_wait
                                                    : turn == SoundTurn::now && number != *newest;
             if (is_late) co_return Json{{"ok", true}};

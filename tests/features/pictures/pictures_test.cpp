@@ -113,7 +113,7 @@ TEST_F(PicturesTest, ALargePictureInAChatDoesNotDelayAvatars) {
     const auto start = runtime.now();
     auto fetch = [&](std::string name, PictureSizeClass kind, seconds time) {
         runtime.spawn([&, name, kind, time]() -> Task<> {
-            auto turn = co_await take_picture_turn(tab, kind, Haste::none);
+            auto turn = co_await take_picture_turn(tab, kind, Priority::none);
             begun.emplace_back(name, std::chrono::round<milliseconds>(runtime.now() - start));
             co_await runtime.sleep_for(time);
             co_return Result<>();
