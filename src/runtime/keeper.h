@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 #include "runtime/saver.h"
 
 namespace kq {
@@ -41,7 +41,7 @@ class Keeper {
     // each function stores a file's newest version if it has changed
     std::vector<std::function<Task<>()>> files;
     Semaphore turns{1};
-    OneForAll changes, tries;
+    Debouncer changes, tries;
     bool is_stuck = false;
 };
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 #include "session/greeting.h"
 #include "session/properties.h"
 #include "session/registry.h"
@@ -75,7 +75,7 @@ void publish(Tab& tab, bool whole) {
 // Limits how often a tab is published. With thousands of channels, each publication takes long here and in
 // the pages. If one directly followed the other, there would be no time for other work.
 struct Pace {
-    OneForAll news;
+    Debouncer news;
     Time rests_until{};
     static constexpr auto longest_rest = milliseconds(250);
 };

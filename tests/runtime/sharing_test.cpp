@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 #include "runtime/saver.h"
 #include "runtime/semaphore.h"
 #include "runtime/shared_answers.h"
@@ -107,7 +107,7 @@ TEST_F(SharingTest, TheNewestVersionIsSavedAndAllCallersAreTold) {
 }
 
 TEST_F(SharingTest, ManyChangesGetOneActionAndLaterOnesTheNext) {
-    OneForAll news;
+    Debouncer news;
     int state = 0;
     auto change = [&](int to, milliseconds pause = {}) {
         state = to;

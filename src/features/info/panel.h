@@ -2,7 +2,7 @@
 
 #include "features/info/info.h"
 #include "features/info/polled_view.h"
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 
 namespace kq {
 
@@ -10,7 +10,7 @@ namespace kq {
 struct InfoState {
     std::string selected;  // the tree node that the pages' info panel shows
     Json shown;            // the last view of that node that pages have received
-    OneForAll refreshes;
+    Debouncer refreshes;
     bool is_reading = false;  // the selected channel's description is being read
 
     PropertyMap server;                          // the properties "virtualserver_…" that the server has sent

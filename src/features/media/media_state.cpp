@@ -54,7 +54,7 @@ Json count_viewers(Tab& tab, Video video) {
 }
 
 // Debounced: changes that follow each other quickly are published together.
-void publish(Tab& tab, const OneForAll& publications, void (*now)(Tab& tab)) {
+void publish(Tab& tab, const Debouncer& publications, void (*now)(Tab& tab)) {
     publications.act(
         tab.registry.runtime, [kept = tab.shared_from_this(), now] { now(*kept); },
         publications.last() + pause_between_lists);

@@ -3,7 +3,7 @@
 #include <map>
 #include <set>
 
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 #include "runtime/shared_answers.h"
 #include "session/session.h"
 
@@ -40,8 +40,8 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
-    OneForAll list_debounce;  // waits for the last entry of the server's list of broadcasts
-    OneForAll broadcast_debounce, viewer_debounce;  // lists for the pages
+    Debouncer list_debounce;  // waits for the last entry of the server's list of broadcasts
+    Debouncer broadcast_debounce, viewer_debounce;  // lists for the pages
     std::set<std::string> own_streams;              // ids of the user's streams, as the server names them
     // Streams of the user that somebody watched, but that were missing in one of the server's lists.
     std::set<std::string> lost_streams;

@@ -1,6 +1,6 @@
 #include "features/plugins/news.h"
 
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 
 namespace kq {
 namespace {
@@ -29,7 +29,7 @@ struct Watch {
     TabRegistry& tabs;
     TabSnapshot last;
     std::optional<Scope> watching;
-    OneForAll looks;
+    Debouncer looks;
 
     void begin() {
         if (watching) return;

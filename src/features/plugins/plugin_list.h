@@ -4,7 +4,7 @@
 #include "features/plugins/plugins.h"
 #include "features/program.h"
 #include "ipc/router.h"
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 
 namespace kq {
 
@@ -31,7 +31,7 @@ struct PluginList {
     Task<> start(InstalledPlugin plugin) const;
     Task<> start_enabled() const;
 
-    OneForAll news;
+    Debouncer news;
 };
 
 void add_plugin_installation(const PluginList& list);

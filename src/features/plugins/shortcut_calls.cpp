@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "features/plugins/agreements.h"
 #include "features/plugins/rate_limit.h"
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 
 namespace kq {
 namespace {
@@ -19,7 +19,7 @@ constexpr seconds time_for_window{2};  // a plugin may open a window this long a
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
     bool has_warned = false;
-    OneForAll changes;
+    Debouncer changes;
     RateLimit rate_limit{30, seconds(60)};
 };
 

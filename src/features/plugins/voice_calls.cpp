@@ -7,7 +7,7 @@
 #include "features/plugins/connection_calls.h"
 #include "features/plugins/paths.h"
 #include "features/voice/voice.h"
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 #include "session/node_ids.h"
 #include "session/voice_routing.h"
 
@@ -21,7 +21,7 @@ struct PluginSounds {
 
 struct PluginWhisper {
     Json target;
-    OneForAll changes;
+    Debouncer changes;
 };
 constexpr milliseconds between_whispers{100};
 

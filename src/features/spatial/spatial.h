@@ -4,7 +4,7 @@
 #include "features/spatial/positions.h"
 #include "features/spatial/scene.h"
 #include "ipc/router.h"
-#include "runtime/one_for_all.h"
+#include "runtime/debouncer.h"
 
 namespace kq {
 
@@ -27,7 +27,7 @@ class Spatial {
     TabRegistry& tabs;
     Scope login;  // the login whose client numbers `positions` uses
     const std::function<void(Json)> keep;
-    OneForAll news;
+    Debouncer news;
 };
 
 }  // namespace kq

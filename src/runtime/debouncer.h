@@ -9,7 +9,7 @@ namespace kq {
 // Debouncing: several changes cause only one action. The action covers all changes before its beginning, and
 // later changes cause another action. Two actions never run at the same time. Copies of this object share
 // their state. Runtime thread only.
-class OneForAll {
+class Debouncer {
   public:
     // Runs the action after the task's current step, but not before `earliest`. The action can be a function
     // or a task.
