@@ -3,7 +3,7 @@
 #include "runtime/debouncer.h"
 #include "runtime/saver.h"
 #include "runtime/semaphore.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 
 namespace kq {
 namespace {
@@ -38,7 +38,7 @@ TEST_F(SharingTest, AFewWorkAtATimeAndTheOthersFollowInTheirOrder) {
 }
 
 TEST_F(SharingTest, TheSameQuestionAskedMeanwhileGetsTheSameAnswer) {
-    SharedAnswers<int> answers;
+    SingleFlight<int> answers;
     int asked = 0;
     auto ask = [&](std::string question) {
         runtime.spawn([&, question]() -> Task<> {

@@ -13,7 +13,7 @@
 #include "features/pictures/server_pictures.h"
 #include "features/program.h"
 #include "ipc/router.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/properties.h"
@@ -30,7 +30,7 @@ struct Avatars {
     TabRegistry& registry;
     Painter& painter;
     PictureFolder folder{registry.runtime, registry.data_dir / "avatars", folder_budget};
-    SharedAnswers<Json> answers;
+    SingleFlight<Json> answers;
 };
 
 std::string file_name(std::string_view unique_id, std::string_view hash) {

@@ -16,7 +16,7 @@
 #include "features/windows/windows.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/node_ids.h"
@@ -221,7 +221,7 @@ Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) 
     return entry;
 }
 
-Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, IpcRequest& request) {
+Task<Json> list_channel_files(TabRegistry& tabs, SingleFlight<Json>& lists, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     RemoteFile folder{.channel = CO_TRY(channel_id_arg(request.payload)),
                       .password = request.text("password"),
@@ -351,7 +351,7 @@ void add_files(Program& program) {
                          }});
     follow_transfers(tabs);
     router.add("connection:list-channel-files",
-               [&tabs, lists = std::make_shared<SharedAnswers<Json>>()](IpcRequest& request) {
+               [&tabs, lists = std::make_shared<SingleFlight<Json>>()](IpcRequest& request) {
                    return list_channel_files(tabs, *lists, request);
                });
     router.add("files:list-out-of-sight", [&tabs](IpcRequest& request) {

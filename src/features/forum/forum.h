@@ -6,7 +6,7 @@
 #include "features/forum/badges.h"
 #include "features/forum/signed_data.h"
 #include "runtime/http.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 
 namespace kq {
 
@@ -55,7 +55,7 @@ class Forum {
     std::optional<Badges> known;      // the badges of the user who is logged in
     Saver<Json> stored;
     Semaphore asking{1};  // one request at a time, because each answer builds on the one before
-    SharedAnswers<ForumIdentity> renewing;
+    SingleFlight<ForumIdentity> renewing;
 };
 
 }  // namespace kq

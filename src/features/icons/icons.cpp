@@ -10,7 +10,7 @@
 #include "features/windows/windows.h"
 #include "ipc/payload_bytes.h"
 #include "ipc/router.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/properties.h"
@@ -27,7 +27,7 @@ struct Icons {
     Painter& painter;
     IconCache memory;
     PictureFolder folder{registry.runtime, registry.data_dir / "icons", folder_budget};
-    SharedAnswers<Json> found, lists;
+    SingleFlight<Json> found, lists;
 };
 
 // The server's port for file transfers, as the server has last named it.

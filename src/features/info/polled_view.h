@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 
 namespace kq {
 
@@ -15,7 +15,7 @@ class PolledView {
   private:
     Json view;
     std::optional<Time> taken;
-    SharedAnswers<Json> answers;
+    SingleFlight<Json> answers;
 };
 
 }  // namespace kq

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "runtime/debouncer.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 #include "session/session.h"
 
 namespace kq {
@@ -73,7 +73,7 @@ struct MediaState {
         std::optional<std::int64_t> kbps;
     } limit;
     std::uint64_t own_moves = 0;
-    SharedAnswers<> questions;  // single flight for requests of permissions and of the bitrate limit
+    SingleFlight<> questions;  // single flight for requests of permissions and of the bitrate limit
 
     std::optional<std::int64_t> permission(const std::string& name) const;
     std::optional<std::int64_t> max_kbps() const;  // negative = unlimited

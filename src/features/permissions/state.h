@@ -6,7 +6,7 @@
 
 #include "features/permissions/catalog.h"
 #include "features/permissions/groups.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 
 namespace kq {
 
@@ -31,7 +31,7 @@ struct PermissionTabState {
 
     // `catalog` was loaded from the file, because this server has not sent its catalog yet
     bool is_saved_catalog = false;
-    SharedAnswers<> catalog_requests;
+    SingleFlight<> catalog_requests;
 };
 
 // Replaces the catalog and the names. Until then they may come from another server.

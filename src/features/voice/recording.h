@@ -2,7 +2,7 @@
 
 #include "base/files.h"
 #include "ipc/router.h"
-#include "runtime/shared_answers.h"
+#include "runtime/single_flight.h"
 #include "voice/recorder.h"
 
 namespace kq {
@@ -42,8 +42,8 @@ class Recording {
     // The disk did not take all of the recording, so it would be lost if the program ended now.
     bool is_in_memory_only = false;
     Words why_in_memory;
-    Semaphore writing{1};     // one write of the whole recording at a time
-    SharedAnswers<> endings;  // a page and the program's end may both call `finish`
+    Semaphore writing{1};    // one write of the whole recording at a time
+    SingleFlight<> endings;  // a page and the program's end may both call `finish`
     Time started;
 };
 

@@ -12,7 +12,7 @@ namespace kq {
 // Single flight: if several tasks ask the same question at the same time, only the first one does the work,
 // and the others get its result. `question` is a text that identifies the question. Runtime thread only.
 template <class T = void>
-class SharedAnswers {
+class SingleFlight {
   public:
     using Work = std::function<Task<T>()>;
 
