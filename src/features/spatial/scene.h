@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "runtime/wishes.h"
+#include "runtime/values_by_owner.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -49,7 +49,7 @@ class Scene {
   private:
     TabRegistry& tabs;
     const std::function<void()> changed;
-    Wishes<std::string> leaders;  // the names of the leading plugins
+    ValuesByOwner<std::string> leaders;  // the names of the leading plugins
     bool is_on = false;
     Pose user;
     std::set<std::string> left_to_user;  // unique ids of people whose volume the user has set

@@ -10,7 +10,7 @@
 #include "features/voice/hotkey.h"
 #include "features/voice/whispers.h"
 #include "platform/keyboard.h"
-#include "runtime/wishes.h"
+#include "runtime/values_by_owner.h"
 #include "voice/voice_engine.h"
 
 namespace kq {
@@ -105,9 +105,9 @@ class TalkKeys {
 
     std::optional<Binding> push_to_talk;
     std::vector<Binding> whisper_keys;
-    Wishes<Actions> actions{[this] { watch(); }};
-    Wishes<Focus> focuses;
-    Wishes<bool> choosing{[this] { watch(); }};
+    ValuesByOwner<Actions> actions{[this] { watch(); }};
+    ValuesByOwner<Focus> focuses;
+    ValuesByOwner<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
     std::set<KeyCode> watched, fresh;  // `fresh`: newly watched, until the keyboard first reports them

@@ -71,7 +71,7 @@ class Voice {
     // How the user wants to hear each person, by unique id.
     std::map<std::string, ClientAudio> people;
     using Login = std::pair<std::string, std::uint16_t>;  // connection and client number
-    std::map<std::string, std::map<Login, Wishes<AudioFactors>>> factors;
+    std::map<std::string, std::map<Login, ValuesByOwner<AudioFactors>>> factors;
     Json shown_state;
     std::int64_t slept_before = slept();
 };

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/wishes.h"
+#include "runtime/values_by_owner.h"
 #include "session/registry.h"
 #include "voice/voice_engine.h"
 
@@ -83,7 +83,7 @@ class Whispers {
 
     std::map<std::string, WhisperKey> keys;
     std::vector<std::string> held;
-    Wishes<Target> targets{[this] { changed(); }};
+    ValuesByOwner<Target> targets{[this] { changed(); }};
     Target held_target;  // of the present or the last whisper
     std::string source;  // what started the present whisper: the id of a key or list; may be empty
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server

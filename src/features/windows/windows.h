@@ -14,7 +14,7 @@
 #include "ipc/router.h"
 #include "runtime/changes.h"
 #include "runtime/runtime.h"
-#include "runtime/wishes.h"
+#include "runtime/values_by_owner.h"
 
 namespace kq {
 
@@ -76,7 +76,7 @@ struct Windows {
     // reading them. The value is the window's label. "" = the user types a password in a page: plugins may
     // cover this page, but must not take the keyboard focus.
     Changes questions_changed;
-    Wishes<std::string> protected_questions{[this] { questions_changed.tell(); }};
+    ValuesByOwner<std::string> protected_questions{[this] { questions_changed.tell(); }};
     bool has_protected_question() const { return !protected_questions.all().empty(); }
     boost::asio::awaitable<void> wait_for_protected_questions();
 
