@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "base/seats.h"
+#include "base/state_by_type.h"
 #include "runtime/scope.h"
 #include "session/channel_tree.h"
 #include "session/records.h"
@@ -150,7 +150,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
     bool publication_due = false;
 
   private:
-    Seats seats;
+    StateByType seats;
     std::vector<std::function<void()>> used_by_login;  // each function resets the state of one feature
 };
 

@@ -9,7 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/seats.h"
+#include "base/state_by_type.h"
 #include "protocol/wire_server.h"
 #include "runtime/runtime.h"
 #include "runtime/udp.h"
@@ -145,7 +145,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Refusal log_in(Peer& peer, const PropertyMap& params);
     void drop_empty_channel(ChannelId channel);
 
-    Seats seats;
+    StateByType seats;
     std::string return_code;  // of the current command
     Time started;
     std::int64_t started_at;  // seconds since 1970

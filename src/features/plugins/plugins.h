@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "base/seats.h"
+#include "base/state_by_type.h"
 #include "desktop/desktop.h"
 #include "features/plugins/host.h"
 #include "runtime/runtime_thread.h"
@@ -46,7 +46,7 @@ struct RunningPlugin {
     State& of() {
         return seats.of<State>();
     }
-    Seats seats;
+    StateByType seats;
 
     Semaphore turn{1};  // calls begin one after the other
     Time rested_at{};   // when the next call may begin, see `limit_thread_time`

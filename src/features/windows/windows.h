@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/files.h"
-#include "base/seats.h"
+#include "base/state_by_type.h"
 #include "desktop/desktop.h"
 #include "features/windows/window_kinds.h"
 #include "ipc/router.h"
@@ -85,7 +85,7 @@ struct Windows {
     State& of() {
         return seats.of<State>();
     }
-    Seats seats;
+    StateByType seats;
 };
 
 // Call this exactly once for each event of a window.

@@ -8,7 +8,7 @@ namespace kq {
 
 // Lets other parts of the program store their state in an object, like a tab. Each type of state exists once.
 // It is created at its first use and deleted with the object.
-class Seats {
+class StateByType {
   public:
     template <class State>
     State& of() {
