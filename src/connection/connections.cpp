@@ -2,8 +2,8 @@
 
 #include <stop_token>
 
+#include "base/file_name_from.h"
 #include "base/log.h"
-#include "base/plain_name.h"
 #include "base/translations.h"
 #include "connection/channel_passwords.h"
 #include "connection/known_servers.h"
@@ -306,7 +306,7 @@ boost::asio::awaitable<void> Connection::remember_server() {
 
 boost::asio::awaitable<void> Connection::remember_server_id() {
     const auto& id = tab->session.server_uid;
-    if (id.empty() || tab->of<ProvenServer>().ids.contains(plain_name(id))) co_return;
+    if (id.empty() || tab->of<ProvenServer>().ids.contains(file_name_from(id))) co_return;
     auto stored = co_await runtime.on_pool([folder = connections.registry.data_dir, id, key = server_key] {
         return kq::remember_server_id(folder, id, key);
     });

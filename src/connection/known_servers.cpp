@@ -1,6 +1,6 @@
 #include "connection/known_servers.h"
 
-#include "base/plain_name.h"
+#include "base/file_name_from.h"
 #include "base/text.h"
 #include "connection/server_address.h"
 
@@ -49,7 +49,7 @@ ServerIds known_server_ids(const fs::path& data_dir) {
 
 Result<> remember_server_id(const fs::path& data_dir, std::string_view id, std::string_view key) {
     return change(data_dir, ids_file, [&](Json& ids) {
-        if (auto name = plain_name(id); text_at(ids, name).empty()) ids[name] = base64(key);
+        if (auto name = file_name_from(id); text_at(ids, name).empty()) ids[name] = base64(key);
     });
 }
 

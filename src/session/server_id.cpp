@@ -1,6 +1,6 @@
 #include "session/server_id.h"
 
-#include "base/plain_name.h"
+#include "base/file_name_from.h"
 #include "protocol/identity.h"
 #include "session/registry.h"
 
@@ -9,13 +9,13 @@ namespace kq {
 std::string own_server_id(Tab& tab, std::string told) {
     auto& [key, ids] = tab.of<ProvenServer>();
     if (key.empty() || told.empty()) return told;
-    auto name = plain_name(told);
+    auto name = file_name_from(told);
     auto owner = ids.find(name);
     // No known server has used this id before. But another open tab may be connected to a server that uses it
     // now.
     auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
         auto& other_key = other->of<ProvenServer>().key;
-        return !other_key.empty() && other_key != key && plain_name(other->session.server_uid) == name;
+        return !other_key.empty() && other_key != key && file_name_from(other->session.server_uid) == name;
     };
     bool is_taken =
         owner != ids.end() ? owner->second != key : std::ranges::any_of(tab.registry.tabs, is_of_another);

@@ -7,7 +7,7 @@
 
 namespace kq {
 
-// Stores which server was the first to use an id. The key is `plain_name` of the id, the value is the
+// Stores which server was the first to use an id. The key is `file_name_from` of the id, the value is the
 // server's permanent key.
 using ServerIds = std::map<std::string, std::string>;
 

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "base/plain_name.h"
+#include "base/file_name_from.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/avatars/avatar_image.h"
@@ -34,7 +34,7 @@ struct Avatars {
 };
 
 std::string file_name(std::string_view unique_id, std::string_view hash) {
-    return plain_name(unique_id) + "-" + plain_name(hash) + ".bin";
+    return file_name_from(unique_id) + "-" + file_name_from(hash) + ".bin";
 }
 
 std::string size_text(std::size_t bytes) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/plain_name.h"
+#include "base/file_name_from.h"
 
 namespace kq {
 namespace {
@@ -16,7 +16,7 @@ std::size_t cost(const Icon& icon) {
 }  // namespace
 
 std::string icon_file_name(const IconKey& key) {
-    return plain_name("v2-" + key.server + "-" + std::to_string(key.id)) + ".bin";
+    return file_name_from("v2-" + key.server + "-" + std::to_string(key.id)) + ".bin";
 }
 
 const Icon* IconCache::find(const IconKey& key) {

@@ -1,8 +1,8 @@
-#include "base/plain_name.h"
+#include "base/file_name_from.h"
 
 namespace kq {
 
-std::string plain_name(std::string_view text) {
+std::string file_name_from(std::string_view text) {
     std::string name;
     bool replaced = false;
     for (char letter : text) {
