@@ -81,7 +81,7 @@ std::string without_steering(std::string_view text) {
     return without_piles(std::move(kept));
 }
 
-std::string harmless_name(std::string_view file) {
+std::string safe_file_name(std::string_view file) {
     auto name = without_steering(file.substr(file.rfind('/') + 1));
     std::ranges::replace(name, '"', '\'');  // file dialogs take the text behind a " for the whole name
     return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))

@@ -13,7 +13,7 @@ std::string without_steering(std::string_view text);
 // Another person has chosen this file name, and the user is about to save the file, perhaps by just pressing
 // Enter. Returns a safe name: it contains no folder, cannot pretend to have another extension, and does not
 // begin with a dot, because the system runs some hidden files.
-std::string harmless_name(std::string_view file);
+std::string safe_file_name(std::string_view file);
 
 // Returns a person's name without invisible characters, so that two names cannot differ only in those.
 // Invisible characters stay if letters or emoji need them.

@@ -43,7 +43,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
         QObject::disconnect(&download, nullptr, gone, nullptr);
         download.cancel();
     });
-    const std::string name = harmless_name(download.downloadFileName().toStdString());
+    const std::string name = safe_file_name(download.downloadFileName().toStdString());
     download.setDownloadDirectory(place->path());
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,

@@ -18,7 +18,7 @@ Task<Json> ask_where_to_save(Desktop& desktop, const IpcRequest& request) {
         while (suggested->ends_with('/')) suggested->pop_back();
         dialog.start = fs::path(*suggested).filename();
         if (dialog.start.empty() || dialog.start == "..") dialog.start = "recording.wav";
-        dialog.start = harmless_name(dialog.start);
+        dialog.start = safe_file_name(dialog.start);
     }
     auto chosen = co_await desktop.choose_files(std::move(dialog));
     co_return chosen.empty() ? "" : chosen.front();

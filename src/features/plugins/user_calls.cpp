@@ -35,7 +35,7 @@ std::string start_of(const PluginFiles& files, std::string_view wanted, FileDial
     const bool names_folder = wanted.find_first_of("/\\") != wanted.npos;
     auto folder = names_folder ? open_folder(path.parent_path()) : std::nullopt;
     if (picks_folders) return folder.value_or(files.folder);
-    if (save && !wanted.empty()) return folder.value_or("") / harmless_name(path.filename().native());
+    if (save && !wanted.empty()) return folder.value_or("") / safe_file_name(path.filename().native());
     return folder.value_or("");
 }
 
