@@ -56,7 +56,7 @@ std::string without_piles(std::string text) {
 
 }  // namespace
 
-std::string without_steering(std::string_view text) {
+std::string clean_line(std::string_view text) {
     std::string kept;
     kept.reserve(text.size());
     while (!text.empty()) {
@@ -82,14 +82,14 @@ std::string without_steering(std::string_view text) {
 }
 
 std::string safe_file_name(std::string_view file) {
-    auto name = without_steering(file.substr(file.rfind('/') + 1));
+    auto name = clean_line(file.substr(file.rfind('/') + 1));
     std::ranges::replace(name, '"', '\'');  // file dialogs take the text behind a " for the whole name
     return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))
                                  : name;
 }
 
 std::string person_name(std::string_view text) {
-    auto name = without_steering(text);
+    auto name = clean_line(text);
     if (std::ranges::all_of(name, [](char c) { return c > ' ' && c < 0x7f; })) return name;
     auto letters = QString::fromStdString(name).toStdU32String();
     std::u32string seen;
@@ -110,7 +110,7 @@ std::string person_name(std::string_view text) {
 std::string clean_property(std::string_view key, const std::string& value) {
     for (auto persons : {"client_nickname", "invokername", "sender_name", "clname"})
         if (key == persons) return person_name(value);
-    return key.ends_with("name") ? without_steering(value) : value;
+    return key.ends_with("name") ? clean_line(value) : value;
 }
 
 }  // namespace kq

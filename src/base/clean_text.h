@@ -8,7 +8,7 @@ namespace kq {
 // For texts of other people that are shown within a line of the program. Removes control characters,
 // characters that change the writing direction, and combining marks if a letter has more of them than any
 // language needs. Line breaks become spaces.
-std::string without_steering(std::string_view text);
+std::string clean_line(std::string_view text);
 
 // Another person has chosen this file name, and the user is about to save the file, perhaps by just pressing
 // Enter. Returns a safe name: it contains no folder, cannot pretend to have another extension, and does not

@@ -9,7 +9,7 @@ namespace kq {
 std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id) {
     // Removes brackets, because they could end the link too early or begin another one.
     auto without_brackets = [](std::string_view text) {
-        std::string kept = without_steering(text);
+        std::string kept = clean_line(text);
         std::erase_if(kept, [](char c) { return c == '[' || c == ']'; });
         return std::string(trim(kept));
     };

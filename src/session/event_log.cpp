@@ -164,7 +164,7 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
 }
 
 std::string quoted_in_log(std::string_view text) {
-    auto clean = without_steering(text);
+    auto clean = clean_line(text);
     std::string quoted;
     for (std::size_t at = 0; at < clean.size();) {
         // Removes all brackets before "url" at once. Otherwise the last one could still begin a link.

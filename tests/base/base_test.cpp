@@ -65,8 +65,8 @@ TEST(Text, NamesOfPeopleHaveNoInvisibleCharacters) {
 TEST(Text, StackedAccentsCannotCoverOtherLines) {
     std::string tower = "Z", four = "Z\u0301\u0302\u0303\u0330", hebrew = "שָּׁ֑";
     for (int i = 0; i < 50; ++i) tower += "\u0301\u0302\u0303\u0330";
-    EXPECT_EQ(without_steering(tower + tower), four + four);
-    EXPECT_EQ(without_steering(hebrew), hebrew);
+    EXPECT_EQ(clean_line(tower + tower), four + four);
+    EXPECT_EQ(clean_line(hebrew), hebrew);
 }
 
 TEST(Text, StripsTheTagsItKnows) {

@@ -48,7 +48,7 @@ std::string first_text(const PropertyMap& row, Names names, std::string fallback
 }
 
 std::string first_line(const PropertyMap& row, Names names, std::string fallback) {
-    return without_steering(first_text(row, names, std::move(fallback)));
+    return clean_line(first_text(row, names, std::move(fallback)));
 }
 
 void put(Json& record, const char* name, std::string text) {

@@ -230,8 +230,8 @@ const char* status_text(std::int64_t player_state) {
 
 Json song_to_json(const Song& song) {
     Json json{{"id", song.id},
-              {"title", first_characters(without_steering(song.title), longest_title)},
-              {"description", without_steering(song.description)},
+              {"title", first_characters(clean_line(song.title), longest_title)},
+              {"description", clean_line(song.description)},
               {"url", song.url},
               {"duration", song.duration}};
     if (!song.thumbnail_url.empty()) json["thumbnailUrl"] = song.thumbnail_url;
@@ -339,7 +339,7 @@ Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std
     auto state = integer("player_state"), playlist = integer("client_playlist_id"),
          song_id = integer("song_id");
     Json json{{"id", id},
-              {"name", without_steering(prop_text(client, "client_nickname"))},
+              {"name", clean_line(prop_text(client, "client_nickname"))},
               {"status", status_text(state)},
               {"volume", std::lround(clamp_finite(number_of(merged, "player_volume", 1) * 100, 0., 200.))},
               {"clientId", integer_of(client, "clid")},
@@ -370,8 +370,7 @@ Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std
     put("currentTrackUrl", prop_text(merged, "song_url"));
     auto title = track_title(cache, client, song);
     put("currentTrack",
-        without_steering(title.empty() ? first_nonempty_value(merged, {"song_url", "player_description"})
-                                       : title));
+        clean_line(title.empty() ? first_nonempty_value(merged, {"song_url", "player_description"}) : title));
     auto thumbnail = prop_text(merged, "song_metadata_thumbnail_url");
     if (thumbnail == "none") thumbnail.clear();
     if (thumbnail.empty()) thumbnail = prop_text(merged, "song_thumbnail");

@@ -15,10 +15,10 @@ Parameters of_playlist(std::int64_t id) {
 Json playlist_to_json(const PropertyMap& row) {
     auto integer = [&](const char* key) { return integer_of(row, key); };
     return {{"id", integer("playlist_id")},
-            {"title", without_steering(prop_text(row, "playlist_title"))},
+            {"title", clean_line(prop_text(row, "playlist_title"))},
             {"type", integer("playlist_type")},
             {"ownerDatabaseId", integer("playlist_owner_dbid")},
-            {"ownerName", without_steering(prop_text(row, "playlist_owner_name"))},
+            {"ownerName", clean_line(prop_text(row, "playlist_owner_name"))},
             {"botDatabaseId", integer("playlist_bot_id")},
             {"neededPowerModify", integer("needed_power_modify")},
             {"neededPowerPermissionModify", integer("needed_power_permission_modify")},

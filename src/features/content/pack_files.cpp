@@ -198,7 +198,7 @@ std::string lower_extension(const fs::path& file) {
 
 std::string shown_text(const std::string& text) {
     constexpr std::size_t longest = 100;
-    return first_characters(without_steering(text), longest);
+    return first_characters(clean_line(text), longest);
 }
 
 std::pair<std::string, std::string> pack_order(std::string_view name) {

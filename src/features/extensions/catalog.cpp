@@ -60,7 +60,7 @@ Result<std::vector<CatalogItem>> read_catalog(std::string_view body, int status)
     if (!answer) return fail("failure.catalogAnswer", {{"status", code}});
     if (status < 200 || status > 299 || !flag_at(*answer, "ok", true)) {
         for (auto key : {"error", "message"})
-            if (auto text = without_steering(text_at(*answer, key)); !text.empty()) return fail(text);
+            if (auto text = clean_line(text_at(*answer, key)); !text.empty()) return fail(text);
         return fail("failure.catalogError", {{"status", code}});
     }
     std::vector<CatalogItem> items;

@@ -37,7 +37,7 @@ Json read_badge(const Json& item, Keep keep, const std::string& forum) {
     auto first = [&](std::initializer_list<std::string_view> names, const std::string& otherwise) {
         for (auto name : names)
             if (auto text = text_or_number(item, name)) {
-                auto clean = without_steering(trim(*text));
+                auto clean = clean_line(trim(*text));
                 return clean.empty() ? otherwise : clean;
             }
         return otherwise;
@@ -50,7 +50,7 @@ Json read_badge(const Json& item, Keep keep, const std::string& forum) {
     if (auto slot = positive_at(item, "slot"); slot > 0) badge["slot"] = slot;
     if (keep == Keep::usual) return badge;
     if (auto text = text_or_number(item, "description"))
-        badge["description"] = first_characters(without_steering(*text), longest_description);
+        badge["description"] = first_characters(clean_line(*text), longest_description);
     for (auto name : {"redeemedAt", "redeemed_at"})
         if (auto time = text_or_number(item, name)) badge["redeemedAt"] = *time;
     return badge;

@@ -44,7 +44,7 @@ std::string without_secret(std::string text, const std::string& secret) {
 
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise) {
     for (auto name : {"error_message", "error", "message"})
-        if (auto reason = without_steering(trimmed_text_at(answer, name)); !reason.empty()) {
+        if (auto reason = clean_line(trimmed_text_at(answer, name)); !reason.empty()) {
             // A reason that contains the secret is not shown at all. Removing only the secret is not enough:
             // the gaps in the words would reveal a short password.
             if (without_secret(reason, secret) != reason) break;

@@ -74,7 +74,7 @@ Result<PluginManifest> read_fields(const Json& value) {
     manifest.name = name_to_ask_about(manifest.written_name);
     manifest.version = name_to_ask_about(manifest.written_version);
     if (manifest.description)
-        manifest.description = first_characters(without_steering(*manifest.description), longest_description);
+        manifest.description = first_characters(clean_line(*manifest.description), longest_description);
     manifest.permissions.resize(std::min(manifest.permissions.size(), most_permissions));
     for (auto& permission : manifest.permissions)
         permission = first_characters(permission, longest_permission);

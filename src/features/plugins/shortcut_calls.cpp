@@ -159,7 +159,7 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
 
         // Several plugins may use the same keys, so each name has the plugin's id in it.
         const std::string beginning = "plugin " + plugin->manifest.id + " \"";
-        auto name = first_characters(without_steering(plugin->manifest.name), 60);
+        auto name = first_characters(clean_line(plugin->manifest.name), 60);
         auto wanted = Json::array();
         for (auto& accelerator : own.accelerators)
             if (may_read || !reads_digits(accelerator))

@@ -121,8 +121,8 @@ Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<Runn
 }
 
 std::string plugin_dialog_title(const PluginManifest& plugin, std::string_view wanted) {
-    auto title = without_steering(wanted);
-    return "Plugin " + first_characters(without_steering(plugin.name), 60) +
+    auto title = clean_line(wanted);
+    return "Plugin " + first_characters(clean_line(plugin.name), 60) +
            (title.empty() ? "" : ": " + first_characters(title, longest_title));
 }
 

@@ -24,9 +24,7 @@ void without_answers(Json& bookmark) {
 // Adds the members that every bookmark has. Returns null if this cannot be a bookmark. Files from others call
 // the label "name".
 Json complete(Json bookmark) {
-    auto name_at = [&](const char* key) {
-        return std::string(trim(without_steering(text_at(bookmark, key))));
-    };
+    auto name_at = [&](const char* key) { return std::string(trim(clean_line(text_at(bookmark, key)))); };
     auto label = name_at("label");
     if (label.empty()) label = name_at("name");
     std::string address(trim(text_at(bookmark, "address")));
