@@ -134,7 +134,7 @@ int main(int argc, char** argv) {
                                           {"reason", system_reason(unusable.reason)}}));
         return 1;
     }
-    SingleInstance instance(data, session_place(data), with_activation(arguments));
+    SingleInstance instance(data, instance_socket_path(data), with_activation(arguments));
     if (instance.role == SingleInstance::Role::handed_over) return 0;
     if (instance.role == SingleInstance::Role::elsewhere) {
         fail_to_start(argc, argv, lookup_translation("start.elsewhere"));

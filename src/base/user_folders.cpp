@@ -46,7 +46,7 @@ fs::path config_folder() {
     return folder.is_absolute() ? folder : home_folder() / ".config";
 }
 
-fs::path session_place(const fs::path& data_dir) {
+fs::path instance_socket_path(const fs::path& data_dir) {
     const fs::path session = folder_from("XDG_RUNTIME_DIR");
     struct stat folder{}, data{};
     bool is_private = session.is_absolute() && ::stat(session.c_str(), &folder) == 0 &&

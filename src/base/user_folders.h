@@ -15,6 +15,6 @@ fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" in the home fol
 
 // Returns the path of the socket on which a running program with this data folder listens. It is in
 // XDG_RUNTIME_DIR if that folder exists and is private. Otherwise it is in the data folder itself.
-fs::path session_place(const fs::path& data_dir);
+fs::path instance_socket_path(const fs::path& data_dir);
 
 }  // namespace kq

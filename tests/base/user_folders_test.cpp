@@ -26,13 +26,13 @@ TEST(UserFolders, AreCreatedInPrivate) {
 TEST(UserFolders, EachDataFolderHasItsOwnPlaceAndOnlyInPrivate) {
     TemporaryFolder session, one, two;
     ::setenv("XDG_RUNTIME_DIR", session.path.c_str(), 1);
-    EXPECT_EQ(session_place(one.path).parent_path(), session.path);
-    EXPECT_EQ(session_place(one.path), session_place(one.path / "."));
-    EXPECT_NE(session_place(one.path), session_place(two.path));
+    EXPECT_EQ(instance_socket_path(one.path).parent_path(), session.path);
+    EXPECT_EQ(instance_socket_path(one.path), instance_socket_path(one.path / "."));
+    EXPECT_NE(instance_socket_path(one.path), instance_socket_path(two.path));
     fs::permissions(session.path, fs::perms(0755));
-    EXPECT_EQ(session_place(one.path).parent_path(), one.path);
+    EXPECT_EQ(instance_socket_path(one.path).parent_path(), one.path);
     ::unsetenv("XDG_RUNTIME_DIR");
-    EXPECT_EQ(session_place(one.path).parent_path(), one.path);
+    EXPECT_EQ(instance_socket_path(one.path).parent_path(), one.path);
 }
 
 TEST(Services, WithoutAnAddressAreNotAsked) {
