@@ -137,7 +137,7 @@ std::optional<std::string> local_page_address(std::string_view text) {
     return address.toEncoded().toStdString();
 }
 
-bool is_secret_way(std::string_view address) {
+bool is_secure_address(std::string_view address) {
     auto scheme = address_scheme(address);
     return scheme == "https" || (scheme == "http" && is_this_computer(address_host(address)));
 }

@@ -35,7 +35,7 @@ bool reaches_this_computer(std::string_view address);
 std::optional<std::string> local_page_address(std::string_view text);
 
 // Whether the connection is safe from attackers in the network: https, or http to this computer.
-bool is_secret_way(std::string_view address);
+bool is_secure_address(std::string_view address);
 
 std::string address_host(std::string_view text);  // in the form for the network: "xn--mnchen-3ya.example"
 

@@ -8,7 +8,7 @@
 namespace kq {
 
 Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name, EmptyAnswer empty) {
-    if (!is_secret_way(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
+    if (!is_secure_address(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
     question.redirects = 0;
     question.body_limit = 1 << 20;
     question.beginning_will_do = true;  // a too long answer is cut off and then counts as invalid

@@ -140,7 +140,7 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     if (trim(catalog_id).empty()) co_return fail("catalogId fehlt");
     // The plugin's scripts run as soon as it is installed. So the download has to be encrypted, or somebody
     // could change the scripts on the way.
-    if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
+    if (!is_secure_address(address)) co_return fail("failure.downloadAddress");
     auto tell = [&events = list.program.events, catalog_id](double progress, const char* message) {
         emit_event(events, "soundpack:on-download-progress",
                    {{"catalogId", catalog_id}, {"progress", progress}, {"message", message}});
@@ -191,7 +191,7 @@ Task<Json> answer_question(Installer installer, IpcRequest& request) {
 Task<Json> has_update(PluginList list, IpcRequest& request) {
     auto& program = list.program;
     const auto address = trimmed_text_at(request.payload, "downloadUrl");
-    if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
+    if (!is_secure_address(address)) co_return fail("failure.downloadAddress");
     auto installed = CO_TRY(co_await program.runtime.on_pool(
         [data = program.data, id = request.text("catalogId")] { return installed_archive(data, id); }));
     auto http = limit_http_reach(program.runtime, program.http, program.services.catalog);

@@ -164,7 +164,7 @@ Task<Json> install(Updates& updates) {
     emit_event(updates.events, "updater:on-progress", {{"message", "Download"}, {"progress", 0.05}});
     auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
     // Over an unsafe connection somebody could change the checksum, and make us run any program.
-    if (!is_secret_way(service)) co_return fail("failure.updateSecure");
+    if (!is_secure_address(service)) co_return fail("failure.updateSecure");
     // If another program is installing something, the setup would wait for it after this program has ended,
     // and the user would not know what it waits for.
     if (is_installed_for_all() && is_locked("/var/lib/dpkg/lock-frontend"))
