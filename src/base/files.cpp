@@ -129,7 +129,7 @@ Result<> write_or_remove(const fs::path& file, std::string_view content) {
     return error ? stored : Result<>();
 }
 
-Result<> write_mark(const fs::path& file) {
+Result<> write_marker_file(const fs::path& file) {
     TRY(expect_data_folder(file));
     return std::ofstream(file) ? Result<>() : system_error();
 }

@@ -30,7 +30,7 @@ Result<> write_or_remove(const fs::path& file, std::string_view content);
 
 // Writes an empty file whose existence is the information. That also works if the disk is full, so use it for
 // choices that must never be lost. The file's old content is deleted.
-Result<> write_mark(const fs::path& file);
+Result<> write_marker_file(const fs::path& file);
 
 // Like `write_file`, but for a document that the user saves in a folder of their choice. It follows symlinks.
 // An existing file keeps its permissions, and a new one gets the system's default permissions.

@@ -253,7 +253,7 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
     auto stored = write_file(file, json.dump(2));
     // If the disk is full, the file may still say that the microphone is open, or may not exist. An empty
     // file needs no space, and it makes the program mute the microphone at the next start.
-    if (!stored && state.input_muted) (void)write_mark(file);
+    if (!stored && state.input_muted) (void)write_marker_file(file);
     return stored;
 }
 

@@ -108,7 +108,7 @@ Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& setti
     if (stored || !settings.push_to_talk)
         fs::remove(folder / key_mark, ignored);
     else
-        (void)write_mark(folder / key_mark);
+        (void)write_marker_file(folder / key_mark);
     return stored;
 }
 

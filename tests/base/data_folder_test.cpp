@@ -27,7 +27,7 @@ TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     fs::create_directory(data);  // simulates an unplugged disk, whose mount point is an empty folder
     std::ofstream(data / "mark") << "another one";
     EXPECT_FALSE(store());
-    EXPECT_FALSE(write_mark(data / "muted"));
+    EXPECT_FALSE(write_marker_file(data / "muted"));
     EXPECT_FALSE(fs::exists(data / "list.json") || fs::exists(data / "muted"));
     EXPECT_EQ(told, 1);
     EXPECT_TRUE(write_file(disk.path / "elsewhere", "x"));

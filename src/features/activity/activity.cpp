@@ -204,7 +204,7 @@ void change_settings(Settings& settings, const Json& change) {
 Result<> keep_mark(const fs::path& folder, bool shares) {
     const auto mark = folder / unshared_mark;
     bool is_stored = read_activity_settings(read_json_file(folder, "settings.json")).share == shares;
-    if (!shares && !is_stored) return write_mark(mark);
+    if (!shares && !is_stored) return write_marker_file(mark);
     std::error_code ignored;
     fs::remove(mark, ignored);
     return {};

@@ -75,7 +75,7 @@ fs::path connecting_mark(const Windows& windows) {
 bool toggle_mark(const fs::path& mark) {
     std::error_code ignored;
     if (fs::remove(mark, ignored)) return true;
-    (void)write_mark(mark);
+    (void)write_marker_file(mark);
     return false;
 }
 
