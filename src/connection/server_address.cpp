@@ -29,7 +29,7 @@ bool is_ipv6(std::string_view text) {
 // only IPv4 or only IPv6.
 Result<std::vector<std::string>> look_up_reachable(const std::string& host) {
     auto numbers = TRY(look_up_host(host));
-    auto leads_nowhere = [](const std::string& number) { return way_to(number).empty(); };
+    auto leads_nowhere = [](const std::string& number) { return source_address_for(number).empty(); };
     if (!std::ranges::all_of(numbers, leads_nowhere)) std::erase_if(numbers, leads_nowhere);
     return numbers;
 }

@@ -19,7 +19,7 @@ std::int64_t seconds_slept() {
     return (nanoseconds(CLOCK_BOOTTIME) - awake) / 1'000'000'000;
 }
 
-std::string way_to(const std::string& far) {
+std::string source_address_for(const std::string& far) {
     using boost::asio::ip::udp;
     boost::asio::io_context context;
     boost::system::error_code error;
@@ -32,7 +32,8 @@ std::string way_to(const std::string& far) {
 }
 
 std::string line_state() {
-    return std::to_string(seconds_slept()) + " " + way_to("192.0.2.1") + " " + way_to("2001:db8::1");
+    return std::to_string(seconds_slept()) + " " + source_address_for("192.0.2.1") + " " +
+           source_address_for("2001:db8::1");
 }
 
 }  // namespace kq

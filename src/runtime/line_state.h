@@ -14,6 +14,6 @@ std::int64_t seconds_slept();
 
 // Returns this computer's own IP address for packets to the address `far`, or "" if `far` cannot be reached.
 // Sends nothing.
-std::string way_to(const std::string& far);
+std::string source_address_for(const std::string& far);
 
 }  // namespace kq
