@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "protocol/identity.h"
-#include "runtime/line_state.h"
+#include "runtime/network_state.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -72,7 +72,7 @@ struct Connections {
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 
     // called every second; its result changes when the computer changes its network
-    std::function<std::string()> line = line_state;
+    std::function<std::string()> line = network_state;
 
     // Whether pages still have to process many events. Until they have, the server's commands wait.
     std::function<bool()> pages_are_behind = [] { return false; };

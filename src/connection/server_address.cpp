@@ -7,7 +7,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "runtime/endpoint.h"
-#include "runtime/line_state.h"
+#include "runtime/network_state.h"
 #include "runtime/reply.h"
 
 namespace kq {

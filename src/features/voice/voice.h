@@ -5,7 +5,7 @@
 #include "features/voice/talk_keys.h"
 #include "features/voice/whispers.h"
 #include "ipc/router.h"
-#include "runtime/line_state.h"
+#include "runtime/network_state.h"
 #include "session/registry.h"
 #include "voice/voice_engine.h"
 

@@ -1,4 +1,4 @@
-#include "runtime/line_state.h"
+#include "runtime/network_state.h"
 
 #include <time.h>
 
@@ -31,7 +31,7 @@ std::string source_address_for(const std::string& far) {
     return error ? "" : own.address().to_string();
 }
 
-std::string line_state() {
+std::string network_state() {
     return std::to_string(seconds_slept()) + " " + source_address_for("192.0.2.1") + " " +
            source_address_for("2001:db8::1");
 }

@@ -7,7 +7,7 @@ namespace kq {
 
 // Returns a text that changes if the computer has slept, or uses another IP address in the network. All
 // connections should then be checked at once. A call takes only microseconds.
-std::string line_state();
+std::string network_state();
 
 // Returns how many seconds the computer has slept since it was started.
 std::int64_t seconds_slept();
