@@ -116,12 +116,12 @@ void BlockingTcp::give_way_writing() {
     if (now < next_look) return;
     next_look = now + look_every;
     auto line = look_at_line(socket);
-    double way = line.tcpi_rtt / 1e6;
-    shortest_way = std::min(shortest_way, way);
-    if (shortest_way < within_house) return;
-    if (way - shortest_way > most_wait) {
+    double round_trip = line.tcpi_rtt / 1e6;
+    shortest_round_trip = std::min(shortest_round_trip, round_trip);
+    if (shortest_round_trip < within_house) return;
+    if (round_trip - shortest_round_trip > most_wait) {
         // this value is only correct while data wait in a queue
-        double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / way;
+        double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / round_trip;
         best_rate = std::max(best_rate, rate);
         pace = std::max(least_share * best_rate, slower * (pace > 0 ? pace : rate));
     } else if (pace > 0) {
@@ -141,13 +141,13 @@ void BlockingTcp::give_way_reading(std::size_t read) {
                   std::chrono::duration<double>(now - next_look + look_every).count();
     next_look = now + look_every;
     auto line = look_at_line(socket);
-    double way = line.tcpi_rcv_rtt / 1e6;
+    double round_trip = line.tcpi_rcv_rtt / 1e6;
     // the system measures `tcpi_rtt` only with the few bytes that this side sends
-    shortest_way = std::min(shortest_way, line.tcpi_rtt / 1e6);
-    if (shortest_way < within_house || way <= 0) return;
+    shortest_round_trip = std::min(shortest_round_trip, line.tcpi_rtt / 1e6);
+    if (shortest_round_trip < within_house || round_trip <= 0) return;
     best_rate = std::max(best_rate, rate);
-    if (way - shortest_way > most_wait)
-        window = std::max(least_share * best_rate, rate) * (shortest_way + most_wait / 2);
+    if (round_trip - shortest_round_trip > most_wait)
+        window = std::max(least_share * best_rate, rate) * (shortest_round_trip + most_wait / 2);
     else if (window > 0)
         window *= faster;
     else

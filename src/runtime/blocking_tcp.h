@@ -59,10 +59,10 @@ class BlockingTcp {
     std::chrono::milliseconds patience;
     std::function<bool()> is_wanted;  // empty = the transfer is always wanted
     std::chrono::steady_clock::time_point next_look;
-    double shortest_way = 1;  // the shortest round trip so far, in seconds
-    double best_rate = 0;     // the best rate so far, in bytes per second
-    double pace = 0;          // limit for writing, in bytes per second; 0 = no limit
-    double window = 0;        // limit for bytes that are on their way to us; 0 = the system's own limit
+    double shortest_round_trip = 1;  // the shortest round trip so far, in seconds
+    double best_rate = 0;            // the best rate so far, in bytes per second
+    double pace = 0;                 // limit for writing, in bytes per second; 0 = no limit
+    double window = 0;  // limit for bytes that are on their way to us; 0 = the system's own limit
     std::size_t read_since = 0;
 };
 
