@@ -111,7 +111,7 @@ Result<> BlockingTcp::write(std::string_view bytes) {
     return {};
 }
 
-void BlockingTcp::give_way_writing() {
+void BlockingTcp::throttle_writing() {
     auto now = std::chrono::steady_clock::now();
     if (now < next_look) return;
     next_look = now + look_every;

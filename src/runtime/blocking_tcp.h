@@ -37,7 +37,7 @@ class BlockingTcp {
     void go_on_while(std::function<bool()> wanted);
     // Congestion control for large transfers. Call one of these after each piece. If data wait in a queue in
     // front of a slow line, the transfer becomes slower, so that it does not delay the voice.
-    void give_way_writing();
+    void throttle_writing();
     void give_way_reading(std::size_t read);
 
     BlockingTcp(BlockingTcp&& other) noexcept

@@ -123,7 +123,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
         if (sealed) bytes = packed = sealed->seal(bytes, sent + got == size);
         if (auto written = stream.write(bytes); !written)
             return count(sent) ? broken(written.error()) : fail(stopped);
-        stream.give_way_writing();
+        stream.throttle_writing();
         if (!count(sent += got)) return fail(stopped);
     }
     return say_goodbye(stream, route, [&] { return count(sent); });
