@@ -133,7 +133,7 @@ void BlockingTcp::throttle_writing() {
     ::setsockopt(socket, SOL_SOCKET, SO_MAX_PACING_RATE, &limit, sizeof limit);
 }
 
-void BlockingTcp::give_way_reading(std::size_t read) {
+void BlockingTcp::throttle_reading(std::size_t read) {
     read_since += read;
     auto now = std::chrono::steady_clock::now();
     if (now < next_look) return;

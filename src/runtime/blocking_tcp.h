@@ -38,7 +38,7 @@ class BlockingTcp {
     // Congestion control for large transfers. Call one of these after each piece. If data wait in a queue in
     // front of a slow line, the transfer becomes slower, so that it does not delay the voice.
     void throttle_writing();
-    void give_way_reading(std::size_t read);
+    void throttle_reading(std::size_t read);
 
     BlockingTcp(BlockingTcp&& other) noexcept
         : socket(std::exchange(other.socket, -1)),

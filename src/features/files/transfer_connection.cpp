@@ -143,7 +143,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
                 auto got = TRY(stream.read(rest));
                 is_cut_short = got == 0;
                 if (is_cut_short) return incomplete_transfer(received, size, failure::transfer);
-                stream.give_way_reading(got);
+                stream.throttle_reading(got);
                 rest = rest.subspan(got);
             }
             return {};
@@ -164,7 +164,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         if (!got) return count(received) ? broken(got.error()) : fail(stopped);
         if (*got == 0) return incomplete_transfer(received, size, failure::transfer);
         TRY(sink({piece.data(), *got}));
-        stream.give_way_reading(*got);
+        stream.throttle_reading(*got);
         if (!count(received += *got)) return fail(stopped);
     }
     return {};
