@@ -79,7 +79,7 @@ void BlockingTcp::set_patience(std::chrono::milliseconds time_for_step) {
     ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
 }
 
-void BlockingTcp::go_on_while(std::function<bool()> wanted) {
+void BlockingTcp::cancel_unless(std::function<bool()> wanted) {
     is_wanted = std::move(wanted);
     set_patience(patience);
 }

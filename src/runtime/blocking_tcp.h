@@ -34,7 +34,7 @@ class BlockingTcp {
     void set_patience(std::chrono::milliseconds patience);
     // While no data arrive or leave, `wanted` is called several times a second. If it returns false, the read
     // or write fails.
-    void go_on_while(std::function<bool()> wanted);
+    void cancel_unless(std::function<bool()> wanted);
     // Congestion control for large transfers. Call one of these after each piece. If data wait in a queue in
     // front of a slow line, the transfer becomes slower, so that it does not delay the voice.
     void throttle_writing();

@@ -113,7 +113,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
     std::optional<SealedPieces> sealed;
     if (!route.seal.empty()) sealed.emplace(route.seal, SealedPieces::End::writes);
     std::uint64_t sent = 0;
-    stream.go_on_while([&] { return count(sent); });
+    stream.cancel_unless([&] { return count(sent); });
     while (sent < size) {
         auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
         auto got = TRY(source(std::span(piece).first(wanted)));
@@ -134,7 +134,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
     auto stream = TRY(open_transfer_stream(route));
     std::vector<char> piece(piece_size);
     std::uint64_t received = 0;
-    stream.go_on_while([&] { return count(received); });
+    stream.cancel_unless([&] { return count(received); });
     if (!route.seal.empty()) {
         SealedPieces sealed(route.seal, SealedPieces::End::reads);
         bool is_cut_short = false;
