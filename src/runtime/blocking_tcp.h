@@ -16,13 +16,13 @@ namespace kq {
 // errors as `TcpStream`.
 class BlockingTcp {
   public:
-    static constexpr std::chrono::seconds usual_patience{30};  // timeout for each step
+    static constexpr std::chrono::seconds usual_timeout{30};  // timeout for each step
 
     // `address` must contain an IP address and a port, like "192.0.2.1:30303" or "[2001:db8::1]:30303".
     static Result<BlockingTcp> connect(const std::string& address,
-                                       std::chrono::milliseconds patience = usual_patience);
+                                       std::chrono::milliseconds patience = usual_timeout);
     // Uses an open socket, which this object then owns.
-    explicit BlockingTcp(int socket, std::chrono::milliseconds patience = usual_patience);
+    explicit BlockingTcp(int socket, std::chrono::milliseconds patience = usual_timeout);
 
     // Reads into `piece` and returns the number of bytes; 0 = the other side has finished.
     Result<std::size_t> read(std::span<char> piece);

@@ -302,7 +302,7 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
     std::string key;
     while (key.size() < key_size) {
         auto more =
-            CO_TRY(co_await stream.read(key_size - key.size(), runtime.now() + BlockingTcp::usual_patience));
+            CO_TRY(co_await stream.read(key_size - key.size(), runtime.now() + BlockingTcp::usual_timeout));
         if (more.empty()) co_return fail("file transfer ended early");
         key += more;
     }
