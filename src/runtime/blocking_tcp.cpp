@@ -63,14 +63,14 @@ BlockingTcp::BlockingTcp(int socket_, std::chrono::milliseconds patience)
     : socket(socket_), patience(patience) {
     if (socket < 0) return;
     ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) & ~O_NONBLOCK);
-    set_patience(patience);
+    set_timeout(patience);
 }
 
 BlockingTcp::~BlockingTcp() {
     if (socket >= 0) ::close(socket);
 }
 
-void BlockingTcp::set_patience(std::chrono::milliseconds time_for_step) {
+void BlockingTcp::set_timeout(std::chrono::milliseconds time_for_step) {
     // At least 1 ms, because a timeout of 0 means no timeout.
     patience = std::max(time_for_step, std::chrono::milliseconds(1));
     auto time = (is_wanted ? std::min(patience, ask_every) : patience).count();
@@ -81,7 +81,7 @@ void BlockingTcp::set_patience(std::chrono::milliseconds time_for_step) {
 
 void BlockingTcp::cancel_unless(std::function<bool()> wanted) {
     is_wanted = std::move(wanted);
-    set_patience(patience);
+    set_timeout(patience);
 }
 
 bool BlockingTcp::waits_on(std::chrono::steady_clock::time_point end, int error) const {

@@ -31,7 +31,7 @@ class BlockingTcp {
     // Returns how many sent bytes the other computer has not confirmed yet. The end of the stream counts as
     // one byte. Fails if the connection is broken.
     Result<std::size_t> unconfirmed() const;
-    void set_patience(std::chrono::milliseconds patience);
+    void set_timeout(std::chrono::milliseconds patience);
     // While no data arrive or leave, `wanted` is called several times a second. If it returns false, the read
     // or write fails.
     void cancel_unless(std::function<bool()> wanted);

@@ -37,7 +37,7 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
             error = stream.error();
             continue;
         }
-        stream->set_patience(route.patience);
+        stream->set_timeout(route.patience);
         if (auto said = stream->write(route.key); !said) return broken(said.error());
         return stream;
     }
@@ -50,7 +50,7 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
 Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
                      const std::function<bool()>& is_wanted) {
     stream.finish_writing();
-    stream.set_patience(std::min(between_looks, route.patience));
+    stream.set_timeout(std::min(between_looks, route.patience));
     std::vector<char> rest(256);
     bool has_closed = false;
     auto last_news = Clock::now();
