@@ -66,7 +66,7 @@ std::size_t take_body(char* data, std::size_t, std::size_t size, void* user) {
         return size;
     }
     if (auto room = transfer.request.body_limit - transfer.answer.body.size(); size > room) {
-        if (!transfer.request.beginning_will_do) return transfer.refuse("HTTP answer is too large");
+        if (!transfer.request.accepts_partial_body) return transfer.refuse("HTTP answer is too large");
         transfer.answer.body.append(data, room);
         return 0;
     }
@@ -133,7 +133,7 @@ void prepare(Transfer& transfer) {
 }
 
 void finish(Transfer& transfer, CURLcode code) {
-    bool will_do = transfer.request.beginning_will_do && !transfer.answer.body.empty();
+    bool will_do = transfer.request.accepts_partial_body && !transfer.answer.body.empty();
     if (code != CURLE_OK && !transfer.error && !will_do) {
         if (code == CURLE_OPERATION_TIMEDOUT)
             transfer.error = http_timeout;

@@ -26,7 +26,7 @@ struct HttpRequest {
     std::size_t body_limit = 16 << 20;
     // If true, the first part of the body is enough. It is then no error if the body is longer than
     // `body_limit`, or if the connection ends too early.
-    bool beginning_will_do = false;
+    bool accepts_partial_body = false;
     int redirects = 0;       // how many redirects are followed; https never becomes http
     bool only_head = false;  // requests only the status and the headers
 

@@ -104,7 +104,7 @@ TEST_F(HttpTest, WhatIsTooLargeCutOffOrTooSlowIsAnError) {
 
 TEST_F(HttpTest, TheBeginningIsTakenWhereItWillDo) {
     auto large = get("/large"), cut = get("/cut");
-    large.beginning_will_do = cut.beginning_will_do = true;
+    large.accepts_partial_body = cut.accepts_partial_body = true;
     large.body_limit = 1000;
     EXPECT_EQ(send(large)->body, std::string(1000, 'x'));
     EXPECT_EQ(send(cut)->body, "only this");

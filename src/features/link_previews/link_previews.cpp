@@ -38,7 +38,7 @@ Task<Json> read_page(const Http& http, std::string link) {
                          {"Accept-Language", "de,en;q=0.8"}},
              .timeout = seconds(7),
              .body_limit = most_bytes,
-             .beginning_will_do = true,
+             .accepts_partial_body = true,
              .may_connect = [](const std::string& number) { return reach_of(number) == Reach::internet; }}));
         if (answer.status >= 300 && answer.status < 400) {
             QUrl next = read_address(answer.header("location"));
