@@ -50,7 +50,7 @@ struct PageWorld {
     PageGrants grants;
     // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
     // Demo". Empty = the page must not open such dialogs.
-    std::string asks_as;
+    std::string file_dialog_title;
     // Such a dialog takes the keyboard focus. If the user has not requested it, this function waits until it
     // may open. Not set = it may open at once. Runs on the runtime thread.
     std::function<boost::asio::awaitable<void>()> may_ask;

@@ -24,12 +24,12 @@ constexpr int most_downloads = 10;  // per minute, for all pages of a world toge
 // folder is on a network share, a temporary folder there could block all windows.
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
-    if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
+    if (!window || window->world().file_dialog_title.empty() || !window->isVisible()) return;
     if (is_one_too_many(window->world().name)) return;
 
     MessageDialog failure{.kind = MessageDialog::Kind::error,
                           .window = window->label(),
-                          .title = window->world().asks_as,
+                          .title = window->world().file_dialog_title,
                           .buttons = {lookup_translation("common.close")}};
     auto place = std::make_shared<QTemporaryDir>("/var/tmp/talvori-kq-download-XXXXXX");
     // Without a temporary folder, the browser would save the file in the user's own download folder.
@@ -65,7 +65,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                          runtime.spawn(offer(waiting, window->world().may_ask, place,
                                              {.kind = FileDialog::Kind::save,
                                               .window = window->label(),
-                                              .title = window->world().asks_as,
+                                              .title = window->world().file_dialog_title,
                                               .start = name},
                                              failure));
                      });

@@ -206,8 +206,8 @@ QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&,
     FileDialog dialog{
         .kind = mode == FileSelectOpenMultiple ? FileDialog::Kind::open_several : FileDialog::Kind::open,
         .window = window.label};
-    if (!world().asks_as.empty() && (mode == FileSelectOpen || mode == FileSelectOpenMultiple)) {
-        dialog.title = world().asks_as;
+    if (!world().file_dialog_title.empty() && (mode == FileSelectOpen || mode == FileSelectOpenMultiple)) {
+        dialog.title = world().file_dialog_title;
     } else if (world().grants.pictures) {
         FileFilter pictures{.name = lookup_translation("pictures.kind")};
         for (const QString& type : types)

@@ -203,7 +203,7 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
         .world = {.name = "plugin " + manifest.id,
                   .data_folder = calls.plugins.browser_folder(manifest.id),
                   .grants = {.full_screen = true, .sound = true},
-                  .asks_as = plugin_dialog_title(manifest),
+                  .file_dialog_title = plugin_dialog_title(manifest),
                   .may_ask = [&calls] { return calls.windows.wait_for_protected_questions(); },
                   .icon = Plugins::icon,
                   .script = dialogs_of(calls.plugins, *plugin, number),

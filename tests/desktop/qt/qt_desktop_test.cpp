@@ -362,7 +362,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
 // A page offers a file for download, and the user saves it over an older one.
 TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     Guest guest;
-    guest.world.asks_as = "Demo gives";
+    guest.world.file_dialog_title = "Demo gives";
     guest.world.data_folder = own.data_folder;
     const TemporaryFolder folder("/dev/shm");  // the target folder is on another disk than the temporary file
     const auto file = folder.path / "scores";
@@ -417,7 +417,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
 TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     std::atomic types = true;
-    guest.world.asks_as = "Demo offers";
+    guest.world.file_dialog_title = "Demo offers";
     guest.world.may_ask = [&] -> boost::asio::awaitable<void> {
         while (types) co_await runtime.sleep_for(milliseconds(10));
     };
