@@ -53,7 +53,7 @@ struct PageWorld {
     std::string file_dialog_title;
     // Such a dialog takes the keyboard focus. If the user has not requested it, this function waits until it
     // may open. Not set = it may open at once. Runs on the runtime thread.
-    std::function<boost::asio::awaitable<void>()> may_ask;
+    std::function<boost::asio::awaitable<void>()> wait_for_dialog;
     // The icon for the world's windows and dialogs, like "/brand/plugin-128.png". The desktop then shows them
     // as windows of another program, even if their titles pretend otherwise. Empty = our own icon.
     std::string icon;

@@ -62,7 +62,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                          // If the window closes before the program can ask the user, the file is deleted.
                          auto* waiting = new QObject(window);
                          QObject::connect(waiting, &QObject::destroyed, [place] {});
-                         runtime.spawn(offer(waiting, window->world().may_ask, place,
+                         runtime.spawn(offer(waiting, window->world().wait_for_dialog, place,
                                              {.kind = FileDialog::Kind::save,
                                               .window = window->label(),
                                               .title = window->world().file_dialog_title,
@@ -72,9 +72,9 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.accept();
 }
 
-Task<> Downloads::offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) may_ask,
+Task<> Downloads::offer(QPointer<QObject> waiting, decltype(PageWorld::wait_for_dialog) wait_for_dialog,
                         std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure) {
-    if (may_ask) co_await may_ask();
+    if (wait_for_dialog) co_await wait_for_dialog();
     on_main_thread([=, this] {
         auto arrived = kept.lock();
         if (!arrived) return;

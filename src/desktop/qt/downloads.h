@@ -23,7 +23,7 @@ class Downloads {
     bool is_one_too_many(const std::string& world);
     // Asks the user where to save the file. If the page's window closes first, `waiting` and the file are
     // deleted.
-    Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) may_ask,
+    Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::wait_for_dialog) wait_for_dialog,
                  std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure);
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);
     void tell(MessageDialog failure, const Error& reason);

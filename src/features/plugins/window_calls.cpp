@@ -204,7 +204,7 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
                   .data_folder = calls.plugins.browser_folder(manifest.id),
                   .grants = {.full_screen = true, .sound = true},
                   .file_dialog_title = plugin_dialog_title(manifest),
-                  .may_ask = [&calls] { return calls.windows.wait_for_protected_questions(); },
+                  .wait_for_dialog = [&calls] { return calls.windows.wait_for_protected_questions(); },
                   .icon = Plugins::icon,
                   .script = dialogs_of(calls.plugins, *plugin, number),
                   .logs = true,

@@ -418,7 +418,7 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     std::atomic types = true;
     guest.world.file_dialog_title = "Demo offers";
-    guest.world.may_ask = [&] -> boost::asio::awaitable<void> {
+    guest.world.wait_for_dialog = [&] -> boost::asio::awaitable<void> {
         while (types) co_await runtime.sleep_for(milliseconds(10));
     };
     guest.world.data_folder = own.data_folder;

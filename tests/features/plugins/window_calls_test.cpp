@@ -199,7 +199,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
         });
         bool offers = false;  // becomes true if the page may offer the user a file to download
         runtime.spawn([&]() -> Task<> {
-            co_await desktop.windows.at("plugin-ui-1").world.may_ask();
+            co_await desktop.windows.at("plugin-ui-1").world.wait_for_dialog();
             offers = true;
             co_return Result<>();
         });
