@@ -60,7 +60,7 @@ struct PageWorld {
     std::string script;  // runs before the scripts of each page, but not in frames
     // Answers `prompt()` on a page from the origin. It runs on the main thread, and all pages wait until it
     // has finished.
-    std::function<std::string(const std::string& question)> answer_at_once;
+    std::function<std::string(const std::string& question)> answer_prompt;
     bool logs = false;  // write the pages' console messages to the log; those of our own pages always are
     // If set, receives the console messages instead of the log: those of scripts, and the browser's own
     // messages about scripts. Runs on the main thread.

@@ -197,8 +197,8 @@ bool GuardedPage::is_endless(const QString& address) const {
 
 bool GuardedPage::javaScriptPrompt(const QUrl& origin, const QString& question, const QString&,
                                    QString* answer) {
-    if (!world().answer_at_once || !is_from(origin, world().origin)) return false;
-    *answer = text(world().answer_at_once(question.toStdString()));
+    if (!world().answer_prompt || !is_from(origin, world().origin)) return false;
+    *answer = text(world().answer_prompt(question.toStdString()));
     return true;
 }
 

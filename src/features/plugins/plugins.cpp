@@ -296,7 +296,7 @@ Task<> Plugins::load_page(Pointer plugin) {
                    .data_folder = script_folder(id),
                    .grants = {.sound = true},
                    .icon = icon,
-                   .answer_at_once = opened->ask_at_once,
+                   .answer_prompt = opened->ask_at_once,
                    .hears_console = hear_browser(plugin, opened->address),
                    .may_load = [address =
                                     opened->address](const std::string& next) { return next == address; }},
