@@ -22,7 +22,7 @@ Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const Ip
 
 Task<Json> carry_out(TabRegistry& registry, IpcRequest& request, std::string command, Parameters params) {
     auto tab = CO_TRY(connected_tab(registry, request));
-    CO_TRY(co_await order(tab, std::move(command), std::move(params)));
+    CO_TRY(co_await send_if_logged_in(tab, std::move(command), std::move(params)));
     co_return nullptr;
 }
 

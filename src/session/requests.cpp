@@ -30,15 +30,15 @@ Task<Rows> send_request(std::shared_ptr<Tab> tab, std::string command, Parameter
     co_return fail("failure.closed", failure::unanswered);
 }
 
-Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params,
-                 std::vector<std::string> switches) {
+Task<Rows> send_if_logged_in(std::shared_ptr<Tab> tab, std::string command, Parameters params,
+                             std::vector<std::string> switches) {
     if (!tab->session.is_connected()) co_return fail("failure.noServer");
     co_return co_await send_request(tab, std::move(command), std::move(params), std::move(switches));
 }
 
 Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params,
                         std::vector<std::string> switches) {
-    auto rows = co_await order(tab, std::move(command), std::move(params), std::move(switches));
+    auto rows = co_await send_if_logged_in(tab, std::move(command), std::move(params), std::move(switches));
     if (!rows && says_empty(rows.error())) co_return Rows();
     co_return rows;
 }

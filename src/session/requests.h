@@ -46,9 +46,10 @@ Task<Rows> send_request(std::shared_ptr<Tab> tab, std::string command, Parameter
 
 // Sends a command to the server if the tab is logged in. Otherwise it fails and sends nothing, because after
 // the next login the ids in the command may belong to other people or channels.
-Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
-                 std::vector<std::string> switches = {});
-// Like `order`, but for lists. If the server answers that the list is empty, the result has no rows.
+Task<Rows> send_if_logged_in(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
+                             std::vector<std::string> switches = {});
+// Like `send_if_logged_in`, but for lists. If the server answers that the list is empty, the result has no
+// rows.
 Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                         std::vector<std::string> switches = {});
 

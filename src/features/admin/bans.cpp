@@ -68,14 +68,14 @@ Result<Parameters> new_ban(const IpcRequest& request) {
 }
 
 Task<> add(std::shared_ptr<Tab> tab, Parameters ban) {
-    CO_TRY(co_await order(tab, "banadd", std::move(ban)));
+    CO_TRY(co_await send_if_logged_in(tab, "banadd", std::move(ban)));
     log_event(*tab, lookup_translation("log.banAdded"), "info");
     co_return Result<>();
 }
 
 Task<> remove(std::shared_ptr<Tab> tab, std::int64_t id) {
     auto number = std::to_string(id);
-    CO_TRY(co_await order(tab, "bandel", {{"banid", number}}));
+    CO_TRY(co_await send_if_logged_in(tab, "bandel", {{"banid", number}}));
     log_event(*tab, lookup_translation("log.banRemoved", {{"id", number}}), "info");
     co_return Result<>();
 }
@@ -234,7 +234,7 @@ Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) 
 // ends sooner.
 Task<> ban_by(std::shared_ptr<Tab> tab, BanKind by, Parameters terms) {
     auto time = prop_i64({terms.begin(), terms.end()}, "time");
-    auto added = co_await order(tab, "banadd", with(std::move(terms), by.name, by.value));
+    auto added = co_await send_if_logged_in(tab, "banadd", with(std::move(terms), by.name, by.value));
     if (added) co_return Result<>();
     bool is_done = refusal_kind(added.error()) == refusal::exists &&
                    (co_await is_banned(tab, by, time > 0 ? time : for_ever)).value_or(false);
@@ -276,13 +276,13 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
     // Bans or kicks the person first: the server allows this only to users with enough power over the person.
     // Otherwise a user could ban the address of an administrator.
     if (by_uid) {
-        CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
+        CO_TRY(co_await send_if_logged_in(tab, "banclient", with(terms, "clid", clid)));
         banned.push_back("uid");
     } else {
         Parameters kick{{"clid", clid}, {"reasonid", std::to_string(Reason::kicked)}};
         if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
             kick.emplace_back("reasonmsg", reason);
-        CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
+        CO_TRY(co_await send_if_logged_in(tab, "clientkick", std::move(kick)));
     }
     // The person has been removed from the server, so the user cannot retry. If the server refuses one of the
     // bans, the others are still added.

@@ -90,7 +90,7 @@ Task<Json> get_person(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> delete_person(TabRegistry& tabs, IpcRequest& request) {
     auto id = std::to_string(CO_TRY(required_number(request, "clientDatabaseId")));
     auto tab = CO_TRY(connected_tab(tabs, request));
-    CO_TRY(co_await order(tab, "clientdbdelete", {{"cldbid", id}}));
+    CO_TRY(co_await send_if_logged_in(tab, "clientdbdelete", {{"cldbid", id}}));
     log_event(*tab, lookup_translation("log.databaseEntryDeleted", {{"id", id}}), "info");
     co_return nullptr;
 }

@@ -51,7 +51,7 @@ Task<Json> get_message(TabRegistry& tabs, IpcRequest& request) {
     auto rows = CO_TRY(co_await ask_for_records(tab, "messageget", {{"msgid", id}}));
     if (rows.empty()) co_return fail("failure.messageMissing");
     const auto& row = rows.front();
-    CO_TRY(co_await order(tab, "messageupdateflag", {{"msgid", id}, {"flag", "1"}}));
+    CO_TRY(co_await send_if_logged_in(tab, "messageupdateflag", {{"msgid", id}, {"flag", "1"}}));
     auto message = message_record(row, co_await name_of_person(tab, first_text(row, {"cluid"})));
     if (message["id"] == "") message["id"] = id;
     message["read"] = true;

@@ -99,12 +99,12 @@ Task<Json> create_key(TabRegistry& tabs, IpcRequest& request) {
     auto group = CO_TRY(required_number(request, "groupId"));
     auto channel = type ? lenient_integer_at(request.payload, "channelId").value_or(0) : 0;
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows =
-        CO_TRY(co_await order(tab, "tokenadd",
-                              {{"tokentype", std::to_string(type)},
-                               {"tokenid1", std::to_string(group)},
-                               {"tokenid2", std::to_string(std::max(channel, std::int64_t(0)))},
-                               {"tokendescription", trimmed_text_at(request.payload, "description")}}));
+    auto rows = CO_TRY(
+        co_await send_if_logged_in(tab, "tokenadd",
+                                   {{"tokentype", std::to_string(type)},
+                                    {"tokenid1", std::to_string(group)},
+                                    {"tokenid2", std::to_string(std::max(channel, std::int64_t(0)))},
+                                    {"tokendescription", trimmed_text_at(request.payload, "description")}}));
     auto token = rows.empty() ? "" : first_text(rows.front(), {"token"});
     if (trim(token).empty()) co_return fail("failure.privilegeKeyNone");
     log_event(*tab, lookup_translation("log.privilegeKeyCreated"), "info");
@@ -116,7 +116,7 @@ Task<Json> change_key(TabRegistry& tabs, IpcRequest& request, std::string comman
                       const char* log_key) {
     CO_TRY(required_text(request, "token"));
     auto tab = CO_TRY(connected_tab(tabs, request));
-    CO_TRY(co_await order(tab, std::move(command), std::move(params)));
+    CO_TRY(co_await send_if_logged_in(tab, std::move(command), std::move(params)));
     log_event(*tab, lookup_translation(log_key), "info");
     co_return nullptr;
 }

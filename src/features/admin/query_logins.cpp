@@ -51,7 +51,7 @@ boost::asio::awaitable<std::int64_t> own_database_id(std::shared_ptr<Tab> tab) {
 }
 
 Task<Json> try_to_create(std::shared_ptr<Tab> tab, std::string name, Parameters params) {
-    for (auto& row : CO_TRY(co_await order(tab, "querycreate", std::move(params))))
+    for (auto& row : CO_TRY(co_await send_if_logged_in(tab, "querycreate", std::move(params))))
         if (auto password = first_text(row, {"client_login_password"}); !password.empty()) {
             log_event(*tab, lookup_translation("log.queryCreated", {{"name", quoted_in_log(name)}}), "info");
             co_return Json{{"username", name}, {"password", password}};
@@ -83,7 +83,7 @@ Task<Json> create_login(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> delete_login(TabRegistry& tabs, IpcRequest& request) {
     auto name = CO_TRY(required_text(request, "username"));
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto deleted = co_await order(tab, "querydelete", {{"client_login_name", name}});
+    auto deleted = co_await send_if_logged_in(tab, "querydelete", {{"client_login_name", name}});
     if (!deleted) co_return std::unexpected(explained(deleted.error(), "queryManage.error.deletePermission"));
     log_event(*tab, lookup_translation("log.queryDeleted", {{"name", quoted_in_log(name)}}), "info");
     co_return nullptr;

@@ -27,7 +27,7 @@ Task<Json> refreshed(std::shared_ptr<Tab> tab, const IpcRequest& request) {
 Task<Json> create(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto channel = CO_TRY(channel_id_arg(request.payload));
-    CO_TRY(co_await order(tab, "musicbotcreate", {{"cid", std::to_string(channel)}}));
+    CO_TRY(co_await send_if_logged_in(tab, "musicbotcreate", {{"cid", std::to_string(channel)}}));
     log_bot_line(*tab, "log.botCreated");
     co_return nullptr;
 }
@@ -35,7 +35,7 @@ Task<Json> create(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> remove(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto bot = CO_TRY(co_await find_bot(tab, request.text("botId"), BotStateMode::subscribe));
-    CO_TRY(co_await order(tab, "musicbotdelete", {{"bot_id", std::to_string(bot.database_id)}}));
+    CO_TRY(co_await send_if_logged_in(tab, "musicbotdelete", {{"bot_id", std::to_string(bot.database_id)}}));
     log_bot_line(*tab, "log.botDeleted");
     co_return nullptr;
 }
@@ -45,8 +45,8 @@ Task<Json> rename(TabRegistry& tabs, IpcRequest& request) {
     if (name.empty()) co_return fail("Name fehlt");
     auto tab = CO_TRY(current_tab(tabs, request));
     auto bot = CO_TRY(co_await find_bot(tab, request.text("botId"), BotStateMode::subscribe));
-    CO_TRY(co_await order(tab, "clientedit",
-                          {{"clid", std::to_string(bot.client_id)}, {"client_nickname", name}}));
+    CO_TRY(co_await send_if_logged_in(tab, "clientedit",
+                                      {{"clid", std::to_string(bot.client_id)}, {"client_nickname", name}}));
     log_bot_line(*tab, "log.botRenamed", name);
     co_return nullptr;
 }
@@ -58,7 +58,7 @@ Task<Json> act(TabRegistry& tabs, IpcRequest& request) {
     auto action = actions.find(request.text("action"));
     if (action == actions.end()) co_return fail("Ungültige Bot-Aktion");
     auto bot = CO_TRY(co_await find_bot(tab, request.text("botId"), BotStateMode::refresh));
-    CO_TRY(co_await order(tab, "musicbotplayeraction", player_action(bot, action->second)));
+    CO_TRY(co_await send_if_logged_in(tab, "musicbotplayeraction", player_action(bot, action->second)));
     co_return co_await refreshed(tab, request);
 }
 
@@ -74,7 +74,7 @@ Task<Json> seek(TabRegistry& tabs, IpcRequest& request) {
     if (distance == 0) co_return state;
     auto params = player_action(bot, distance > 0 ? seek_forward : seek_backward);
     params.emplace_back("units", std::to_string(saturate<std::int64_t>(std::abs(distance))));
-    CO_TRY(co_await order(tab, "musicbotplayeraction", std::move(params)));
+    CO_TRY(co_await send_if_logged_in(tab, "musicbotplayeraction", std::move(params)));
     co_return co_await refreshed(tab, request);
 }
 
@@ -89,7 +89,7 @@ Task<Json> set_volume(TabRegistry& tabs, IpcRequest& request) {
     auto percent = number_at(request.payload, "volume");
     if (!percent) co_return fail("Ungültige Lautstärke");
     auto bot = CO_TRY(co_await find_bot(tab, request.text("botId"), BotStateMode::refresh));
-    CO_TRY(co_await order(
+    CO_TRY(co_await send_if_logged_in(
         tab, "clientedit",
         {{"clid", std::to_string(bot.client_id)}, {"player_volume", volume_factor(*percent)}}));
     co_return co_await refreshed(tab, request);
@@ -102,10 +102,10 @@ Task<Json> select_track(TabRegistry& tabs, IpcRequest& request) {
     auto state = CO_TRY(co_await load_bot_state(tab, request.text("botId"), BotStateMode::refresh));
     auto bot = bot_ref_from_json(state);
     if (bot.playlist_id < 1) co_return fail("failure.botPlaylistNone");
-    CO_TRY(co_await order(
+    CO_TRY(co_await send_if_logged_in(
         tab, "playlistsongsetcurrent",
         {{"playlist_id", std::to_string(bot.playlist_id)}, {"song_id", std::to_string(track)}}));
-    CO_TRY(co_await order(tab, "musicbotplayeraction", player_action(bot, play)));
+    CO_TRY(co_await send_if_logged_in(tab, "musicbotplayeraction", player_action(bot, play)));
     co_return co_await refreshed(tab, request);
 }
 

@@ -57,7 +57,7 @@ Task<Json> set_playlist_permission(std::shared_ptr<Tab> tab, std::int64_t playli
         params.emplace_back("permnegated", "0");
     }
     auto command = std::string(person ? "playlistclient" : "playlist") + (value ? "addperm" : "delperm");
-    CO_TRY(co_await order(tab, std::move(command), std::move(params)));
+    CO_TRY(co_await send_if_logged_in(tab, std::move(command), std::move(params)));
     co_return nullptr;
 }
 

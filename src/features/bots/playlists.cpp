@@ -63,7 +63,7 @@ Task<Json> edit(TabRegistry& tabs, IpcRequest& request) {
         changes.emplace_back("playlist_title", *title);
     if (auto description = optional_text_at(request.payload, "description"))
         changes.emplace_back("playlist_description", *description);
-    CO_TRY(co_await order(tab, "playlistedit", std::move(changes)));
+    CO_TRY(co_await send_if_logged_in(tab, "playlistedit", std::move(changes)));
     tab->of_login<BotCache>().playlists.erase(id);
     co_return nullptr;
 }
@@ -71,7 +71,7 @@ Task<Json> edit(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> remove(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(playlist_id_of_payload(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
-    CO_TRY(co_await order(tab, "playlistdelete", of_playlist(id)));
+    CO_TRY(co_await send_if_logged_in(tab, "playlistdelete", of_playlist(id)));
     auto& cache = tab->of_login<BotCache>();
     cache.playlists.erase(id);
     cache.song_changes += cache.songs.erase(id);
@@ -83,7 +83,7 @@ Task<> add_to(std::shared_ptr<Tab> tab, const BotRef& bot, std::string address, 
     auto song = of_playlist(bot.playlist_id);
     song.emplace_back("url", std::move(address));
     song.emplace_back("type", type);
-    CO_TRY(co_await order(tab, "playlistsongadd", std::move(song)));
+    CO_TRY(co_await send_if_logged_in(tab, "playlistsongadd", std::move(song)));
     co_await reload_playlist_songs(tab, bot.playlist_id);
     co_return Result<>();
 }
@@ -124,7 +124,7 @@ Task<Json> remove_song(TabRegistry& tabs, IpcRequest& request) {
     if (playlist < 1) co_return fail("failure.botPlaylistNone");
     auto params = of_playlist(playlist);
     params.emplace_back("song_id", std::to_string(*song));
-    CO_TRY(co_await order(tab, "playlistsongremove", std::move(params)));
+    CO_TRY(co_await send_if_logged_in(tab, "playlistsongremove", std::move(params)));
     auto& cache = tab->of_login<BotCache>();
     cache.song_changes +=
         std::erase_if(cache.songs[playlist], [&](auto& other) { return other.id == *song; });

@@ -53,7 +53,7 @@ Task<Json> edit_settings(TabRegistry& tabs, IpcRequest& request) {
     if (auto name = trimmed_text_at(payload, "name"); !name.empty())
         client.emplace_back("client_nickname", name);
     for (auto names : client_flags) add_flag(client, payload, names);
-    if (client.size() > 1) CO_TRY(co_await order(tab, "clientedit", std::move(client)));
+    if (client.size() > 1) CO_TRY(co_await send_if_logged_in(tab, "clientedit", std::move(client)));
 
     Parameters playlist{{"playlist_id", std::to_string(bot.playlist_id)}};
     for (auto [name, property] : playlist_numbers)
@@ -62,7 +62,7 @@ Task<Json> edit_settings(TabRegistry& tabs, IpcRequest& request) {
     add_flag(playlist, payload, playlist_flag);
     if (playlist.size() > 1) {
         if (bot.playlist_id < 1) co_return fail("failure.botPlaylistNone");
-        CO_TRY(co_await order(tab, "playlistedit", std::move(playlist)));
+        CO_TRY(co_await send_if_logged_in(tab, "playlistedit", std::move(playlist)));
         tab->of_login<BotCache>().playlists.erase(bot.playlist_id);
     }
     log_bot_line(*tab, "log.botSettingsSaved");

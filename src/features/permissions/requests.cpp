@@ -22,7 +22,7 @@ Task<Rows> request_permission_rows(std::shared_ptr<Tab> tab, Request request) {
 }
 
 Task<Json> send_change(std::shared_ptr<Tab> tab, Request request) {
-    CO_TRY(co_await order(tab, std::move(request.command), std::move(request.params)));
+    CO_TRY(co_await send_if_logged_in(tab, std::move(request.command), std::move(request.params)));
     co_return nullptr;
 }
 
