@@ -39,13 +39,13 @@ std::string look_of_name(std::string_view name) {
     return look;
 }
 
-std::string mark_of(std::string_view unique_id) {
+std::string short_id(std::string_view unique_id) {
     return first_characters(unique_id, mark_length);
 }
 
 std::string marked_name(std::string_view name, std::string_view unique_id) {
     if (unique_id.empty()) return std::string(name);
-    return std::string(name).append(before_mark).append(mark_of(unique_id));
+    return std::string(name).append(before_mark).append(short_id(unique_id));
 }
 
 const std::string& LookAlikes::look_of(const std::string& name) {

@@ -9,8 +9,8 @@ namespace kq {
 // Users can choose a name that looks like another user's (a homograph), for example "Аnna" with a Cyrillic A.
 // If two names look alike, both get a mark: the beginning of the user's unique id, which nobody can choose.
 
-std::string look_of_name(std::string_view name);  // returns the same text for names that look alike
-std::string mark_of(std::string_view unique_id);  // the beginning of the id, which is shown after the name
+std::string look_of_name(std::string_view name);   // returns the same text for names that look alike
+std::string short_id(std::string_view unique_id);  // the beginning of the id, which is shown after the name
 std::string marked_name(std::string_view name, std::string_view unique_id);
 
 // Finds out which names belong to several people because they look alike.

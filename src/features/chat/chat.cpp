@@ -151,7 +151,7 @@ bool looks_shared(Tab& tab, const Json& message) {
 }
 
 void mark_look_alike(Tab& tab, Json& message) {
-    if (looks_shared(tab, message)) message["authorMark"] = mark_of(text_at(message, "authorUid"));
+    if (looks_shared(tab, message)) message["authorMark"] = short_id(text_at(message, "authorUid"));
 }
 
 void message_arrived(Tab& tab, const Command& entry) {
