@@ -43,7 +43,7 @@ std::string short_id(std::string_view unique_id) {
     return first_characters(unique_id, mark_length);
 }
 
-std::string marked_name(std::string_view name, std::string_view unique_id) {
+std::string name_with_short_id(std::string_view name, std::string_view unique_id) {
     if (unique_id.empty()) return std::string(name);
     return std::string(name).append(before_mark).append(short_id(unique_id));
 }

@@ -11,7 +11,7 @@ namespace kq {
 
 std::string look_of_name(std::string_view name);   // returns the same text for names that look alike
 std::string short_id(std::string_view unique_id);  // the beginning of the id, which is shown after the name
-std::string marked_name(std::string_view name, std::string_view unique_id);
+std::string name_with_short_id(std::string_view name, std::string_view unique_id);
 
 // Finds out which names belong to several people because they look alike.
 class LookAlikes {

@@ -190,7 +190,7 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     node["type"] = kind;
     auto plain = node_text(client, "client_nickname"),
          nickname = words & looks_like_another
-                        ? marked_name(plain, trim(prop_text(client, "client_unique_identifier")))
+                        ? name_with_short_id(plain, trim(prop_text(client, "client_unique_identifier")))
                         : plain;
     node["name"] = decorated_name(client, nickname, memberships, words & away);
     node["parentId"] = channel_node_id(cid);

@@ -255,8 +255,9 @@ Json open_conversations(Tab& tab) {
         }
         if (text_at(*known, "partner").empty() && !message.value("own", false)) {
             auto author = text_at(message, "author");
-            (*known)["partner"] =
-                looks_shared(tab, message) ? marked_name(author, text_at(message, "authorUid")) : author;
+            (*known)["partner"] = looks_shared(tab, message)
+                                      ? name_with_short_id(author, text_at(message, "authorUid"))
+                                      : author;
         }
     }
     return std::vector(found.rbegin(), found.rend());

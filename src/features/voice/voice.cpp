@@ -20,8 +20,9 @@ Json whisperer_json(const std::string& connection_id, const PropertyMap& whisper
     constexpr std::size_t longest_name = 100;
     auto unique_id = prop_text(whisperer, "client_unique_identifier");
     auto name = first_characters(prop_text(whisperer, "client_nickname"), longest_name);
-    return {
-        {"connectionId", connection_id}, {"nickname", marked_name(name, unique_id)}, {"uniqueId", unique_id}};
+    return {{"connectionId", connection_id},
+            {"nickname", name_with_short_id(name, unique_id)},
+            {"uniqueId", unique_id}};
 }
 
 }  // namespace
