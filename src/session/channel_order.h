@@ -11,7 +11,7 @@ namespace kq {
 
 // This property does not come from the server. It marks a channel to which the user has not subscribed, so
 // the server does not tell who is in it.
-inline constexpr const char* unseen_mark = "kq_unseen";
+inline constexpr const char* unsubscribed_key = "kq_unseen";
 
 // Each channel has the id of its parent, and the id of the channel directly above it ("channel_order", 0 =
 // first). If a channel moves, the server reports only that channel. These functions then correct the channels

@@ -88,7 +88,7 @@ void read_channel(Channel& channel, const PropertyMap& record) {
     channel.needed_talk_power = prop_int(record, "channel_needed_talk_power");
     channel.lower_name = lower(prop_text(record, "channel_name"));
     channel.has_password = prop_flag(record, "channel_flag_password");
-    channel.is_unseen = prop_flag(record, unseen_mark);
+    channel.is_unseen = prop_flag(record, unsubscribed_key);
     channel.is_default = prop_flag(record, "channel_flag_default");
 
     channel.most_clients.reset();
