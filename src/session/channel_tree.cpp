@@ -66,7 +66,7 @@ struct Channel {
 
     std::int64_t cid = 0, parent_id = 0, order = 0, needed_talk_power = 0;
     std::string lower_name;
-    bool has_password = false, is_unseen = false, is_default = false;
+    bool has_password = false, is_unsubscribed = false, is_default = false;
     std::optional<std::int64_t> most_clients, most_family_clients;  // nullopt = no limit
     bool inherits_family_limit = false;
 
@@ -88,7 +88,7 @@ void read_channel(Channel& channel, const PropertyMap& record) {
     channel.needed_talk_power = prop_int(record, "channel_needed_talk_power");
     channel.lower_name = lower(prop_text(record, "channel_name"));
     channel.has_password = prop_flag(record, "channel_flag_password");
-    channel.is_unseen = prop_flag(record, unsubscribed_key);
+    channel.is_unsubscribed = prop_flag(record, unsubscribed_key);
     channel.is_default = prop_flag(record, "channel_flag_default");
 
     channel.most_clients.reset();
@@ -309,7 +309,7 @@ struct ChannelTree::State {
         };
         unsigned words = 0;
         if (channel.cid == session.own_cid) words |= own_channel;
-        if (channel.is_unseen && channel.cid != session.own_cid) words |= unseen;
+        if (channel.is_unsubscribed && channel.cid != session.own_cid) words |= unseen;
         if (channel.is_default) words |= standard;
         if (channel.has_password) words |= password;
         if (channel.needed_talk_power > 0) words |= moderated;

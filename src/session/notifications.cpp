@@ -128,9 +128,11 @@ void channel_moved(Tab& tab, const Command& entry) {
     }
 }
 
-void mark_unseen(Session& session, std::int64_t cid, bool is_unseen) {
-    if (auto known = session.channels.find(cid); known && prop_flag(*known, unsubscribed_key) != is_unseen)
-        session.channels.merge({{"cid", std::to_string(cid)}, {unsubscribed_key, is_unseen ? "1" : "0"}});
+void mark_unseen(Session& session, std::int64_t cid, bool is_unsubscribed) {
+    if (auto known = session.channels.find(cid);
+        known && prop_flag(*known, unsubscribed_key) != is_unsubscribed)
+        session.channels.merge(
+            {{"cid", std::to_string(cid)}, {unsubscribed_key, is_unsubscribed ? "1" : "0"}});
 }
 
 void channel_subscribed(Tab& tab, const Command& entry) {

@@ -210,12 +210,12 @@ TEST_F(ChannelTreeTest, OnlyTopLevelChannelsWithAKnownSignAreSpacers) {
 }
 
 TEST_F(ChannelTreeTest, AChannelTellsWhetherAnybodyInItWouldBeSeen) {
-    auto is_unseen = [&] { return flags("ch-3").dump().contains("unseen"); };
-    EXPECT_FALSE(is_unseen());
+    auto is_unsubscribed = [&] { return flags("ch-3").dump().contains("unseen"); };
+    EXPECT_FALSE(is_unsubscribed());
     handle(*tab, "notifychannelunsubscribed cid=3");
-    EXPECT_TRUE(is_unseen());
+    EXPECT_TRUE(is_unsubscribed());
     handle(*tab, "notifychannelsubscribed cid=3");
-    EXPECT_FALSE(is_unseen());
+    EXPECT_FALSE(is_unsubscribed());
 }
 
 TEST_F(ChannelTreeTest, TheChannelOfNewcomersIsMarked) {
