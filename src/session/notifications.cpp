@@ -128,7 +128,7 @@ void channel_moved(Tab& tab, const Command& entry) {
     }
 }
 
-void mark_unseen(Session& session, std::int64_t cid, bool is_unsubscribed) {
+void set_unsubscribed(Session& session, std::int64_t cid, bool is_unsubscribed) {
     if (auto known = session.channels.find(cid);
         known && prop_flag(*known, unsubscribed_key) != is_unsubscribed)
         session.channels.merge(
@@ -136,13 +136,13 @@ void mark_unseen(Session& session, std::int64_t cid, bool is_unsubscribed) {
 }
 
 void channel_subscribed(Tab& tab, const Command& entry) {
-    mark_unseen(tab.session, number(entry, "cid"), false);
+    set_unsubscribed(tab.session, number(entry, "cid"), false);
 }
 
 void channel_unsubscribed(Tab& tab, const Command& entry) {
     auto cid = number(entry, "cid");
     if (cid < 1) return;
-    mark_unseen(tab.session, cid, true);
+    set_unsubscribed(tab.session, cid, true);
     remove_clients_in(tab.session, [&](std::int64_t channel) { return channel == cid; });
 }
 
@@ -211,7 +211,7 @@ void client_moved(Tab& tab, const Command& entry) {
     if (clid == session.own_clid) {
         session.own_cid = target;
         // the user sees who is in their own channel, unless the server reports otherwise
-        mark_unseen(session, target, false);
+        set_unsubscribed(session, target, false);
     }
 }
 
