@@ -303,7 +303,7 @@ struct ChannelTree::State {
     // Each of these functions updates a node and returns whether the node has changed.
 
     bool show_channel(const Session& session, Channel& channel) {
-        using namespace channel_word;
+        using namespace channel_flag;
         auto reaches = [](std::int64_t count, std::optional<std::int64_t> limit) {
             return limit && count >= *limit;
         };

@@ -17,7 +17,7 @@
 namespace kq {
 namespace {
 
-constexpr std::array channel_words = {"own-channel", "password", "moderated", "full", "unseen", "default"};
+constexpr std::array channel_flags = {"own-channel", "password", "moderated", "full", "unseen", "default"};
 constexpr std::array client_words = {
     "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
@@ -34,7 +34,7 @@ std::string node_text(const PropertyMap& record, std::string_view key) {
     return found == record.end() ? "" : first_characters(found->second, longest_text);
 }
 
-void append_words(Json& flags, std::span<const char* const> names, unsigned words) {
+void append_flags(Json& flags, std::span<const char* const> names, unsigned words) {
     for (std::size_t i = 0; i < names.size(); ++i)
         if (words >> i & 1) flags.push_back(names[i]);
 }
@@ -155,7 +155,7 @@ Json channel_node(const TreeContext& context, const PropertyMap& channel, const 
 
     Json flags = Json::array(), icons = Json::array();
     if (spacer) flags = {"spacer", "align-" + std::string(spacer->alignment)};
-    append_words(flags, channel_words, words);
+    append_flags(flags, channel_flags, words);
     auto icon = std::uint32_t(prop_signed(channel, "channel_icon_id"));
     if (icon != 0 && !context.server_uid.empty()) icons.push_back(remote_icon(context, icon));
     return {{"id", channel_node_id(cid)},
@@ -195,7 +195,7 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     node["name"] = decorated_name(client, nickname, memberships, words & away);
     node["parentId"] = channel_node_id(cid);
     node["icon"] = kind;
-    append_words(node["flags"] = Json::array(), client_words, words);
+    append_flags(node["flags"] = Json::array(), client_words, words);
     Json& meta = node["meta"];
     meta["clid"] = clid;
     meta["cid"] = cid;

@@ -29,7 +29,7 @@ struct TreeContext {
 };
 
 // The possible words in a node's "flags". Each word has one bit. They are listed in this order.
-namespace channel_word {
+namespace channel_flag {
 enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8, unseen = 16, standard = 32 };
 }
 namespace client_word {
