@@ -131,7 +131,7 @@ void read_client(Client& client, const PropertyMap& record) {
     client.unique_id = prop_text(record, "client_unique_identifier");
     client.says_talking = prop_flag(record, "client_flag_talking");
     client.words = 0;
-    using namespace client_word;
+    using namespace client_flag;
     for (auto [key, word] : {std::pair("client_is_talker", is_talker),
                              {"client_talk_request", talk_request},
                              {"client_is_channel_commander", channel_commander},
@@ -324,7 +324,7 @@ struct ChannelTree::State {
 
     bool show_client(const Session& session, std::int64_t clid, Client& client, const Channel& channel,
                      bool user_hears_nothing) {
-        using namespace client_word;
+        using namespace client_flag;
         unsigned words = client.words;
         if (clid == session.own_clid) {
             words = self | (words & ~unsigned(input_muted | output_muted));

@@ -18,7 +18,7 @@ namespace kq {
 namespace {
 
 constexpr std::array channel_flags = {"own-channel", "password", "moderated", "full", "unseen", "default"};
-constexpr std::array client_words = {
+constexpr std::array client_flags = {
     "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
 
@@ -176,7 +176,7 @@ Json channel_node(const TreeContext& context, const PropertyMap& channel, const 
 
 Json client_node(const TreeContext& context, const PropertyMap& client, std::int64_t cid,
                  std::int64_t needed_talk_power, unsigned words) {
-    using namespace client_word;
+    using namespace client_flag;
     auto memberships = read_memberships(context, client);
     auto text = [&](const char* key) { return text_or_null(node_text(client, key)); };
     auto trimmed = [&](const char* key) { return text_or_null(trim(node_text(client, key))); };
@@ -195,7 +195,7 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     node["name"] = decorated_name(client, nickname, memberships, words & away);
     node["parentId"] = channel_node_id(cid);
     node["icon"] = kind;
-    append_flags(node["flags"] = Json::array(), client_words, words);
+    append_flags(node["flags"] = Json::array(), client_flags, words);
     Json& meta = node["meta"];
     meta["clid"] = clid;
     meta["cid"] = cid;

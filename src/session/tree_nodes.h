@@ -32,7 +32,7 @@ struct TreeContext {
 namespace channel_flag {
 enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8, unseen = 16, standard = 32 };
 }
-namespace client_word {
+namespace client_flag {
 enum : unsigned {
     self = 1 << 0,
     can_talk = 1 << 1,
@@ -49,7 +49,7 @@ enum : unsigned {
     recording = 1 << 12,
     looks_like_another = 1 << 13,  // not in "flags", because the name shows it
 };
-}  // namespace client_word
+}  // namespace client_flag
 
 Json server_node(const TreeContext& context, const Session& session);
 Json channel_node(const TreeContext& context, const PropertyMap& channel, const std::string& parent_node,
