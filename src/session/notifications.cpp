@@ -36,7 +36,7 @@ bool is_logged(const Session& session, std::int64_t clid) {
     return !client || is_shown_kind(client_type_exact(*client));
 }
 
-void choose_sound(Tab& tab, const Command& entry) {
+void emit_sound_event(Tab& tab, const Command& entry) {
     Session& session = tab.session;
     auto now = tab.registry.runtime.now();
     if (!session.is_connected() || now < session.sounds_from) return;
@@ -346,7 +346,7 @@ bool is_for_pages(const Session& session, const Command& entry) {
 void handle_notification(Tab& tab, const Command& command) {
     if (tab.is_closed()) return;
     if (command.name == "initserver") tab.begin_login();
-    choose_sound(tab, command);
+    emit_sound_event(tab, command);
     if (auto handler = handlers.find(command.name); handler != handlers.end()) {
         handler->second(tab, command);
         if (is_for_pages(tab.session, command)) publish_session_state(tab);
