@@ -112,13 +112,13 @@ std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry) {
     return registry.transmit ? registry.find(*registry.transmit) : registry.active_tab();
 }
 
-std::string server_of(const Tab& tab) {
+std::string audience_server_id(const Tab& tab) {
     return tab.session.server_uid.empty() ? tab.session.address : tab.session.server_uid;
 }
 
 WhisperTargets find_audience(const Tab& tab, const Audience& audience) {
     WhisperTargets targets;
-    if (audience.server != server_of(tab)) return targets;
+    if (audience.server != audience_server_id(tab)) return targets;
     const Session& session = tab.session;
     auto is_meant = [&](const RecordList::Record& client) {
         return client.id > 0 && client.id != session.own_clid &&

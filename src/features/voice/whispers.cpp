@@ -43,7 +43,8 @@ std::shared_ptr<Audience> audience(const Tab* tab, std::vector<std::string> uniq
         if (auto client = tab->session.clients.find(id))
             if (auto unique_id = prop_text(*client, "client_unique_identifier"); !unique_id.empty())
                 unique_ids.push_back(std::move(unique_id));
-    return std::make_shared<Audience>(server_of(*tab), std::move(unique_ids), std::move(channel_ids));
+    return std::make_shared<Audience>(audience_server_id(*tab), std::move(unique_ids),
+                                      std::move(channel_ids));
 }
 
 }  // namespace
@@ -181,7 +182,7 @@ void Whispers::begin(const std::string& id) {
     auto tab = speaking_tab(tabs);
     // A unique id belongs to the same person on every server, but a channel's number is valid on one server
     // only.
-    bool has_its_channels = key.server.empty() || (tab && key.server == server_of(*tab));
+    bool has_its_channels = key.server.empty() || (tab && key.server == audience_server_id(*tab));
     auto unique_ids = key.unique_ids;
     const Audience* chosen = nullptr;
     for (auto& [owner, target, _] : targets.all())
@@ -212,14 +213,14 @@ Result<> Whispers::set_list(const Json& list) {
     auto tab = server_of_wish(list);
     if (!tab) return fail("failure.noServer");
     if (people.empty() && channels.empty()) {
-        lists.erase(server_of(*tab));
+        lists.erase(audience_server_id(*tab));
     } else {
         auto chosen = audience(tab.get(), {}, channels, people);
         for (auto cid : channels) {
             auto channel = tab->session.channels.find(std::int64_t(cid));
             chosen->channel_names.push_back(channel ? prop_text(*channel, "channel_name") : "");
         }
-        lists[server_of(*tab)] = std::move(chosen);
+        lists[audience_server_id(*tab)] = std::move(chosen);
     }
     keep_lists();
     follow_microphone();
@@ -228,14 +229,14 @@ Result<> Whispers::set_list(const Json& list) {
 }
 
 std::optional<WhisperTargets> Whispers::list(const Tab& tab) const {
-    auto list = lists.find(server_of(tab));
+    auto list = lists.find(audience_server_id(tab));
     if (list == lists.end()) return {};
     return find_audience(tab, *list->second);
 }
 
 void Whispers::follow_microphone() {
     auto tab = speaking_tab(tabs);
-    auto list = tab ? lists.find(server_of(*tab)) : lists.end();
+    auto list = tab ? lists.find(audience_server_id(*tab)) : lists.end();
     engine.set_whisper_list(list == lists.end() ? nullptr : list->second);
 }
 
