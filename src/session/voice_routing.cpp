@@ -149,7 +149,7 @@ void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
         return;
     }
     if (auto hears = registry.transmit ? registry.find(*registry.transmit) : nullptr; hears && update.talking)
-        if (const auto& address = hears->session.address; server_spoken_to(registry.settings) != address)
+        if (const auto& address = hears->session.address; server_last_talked_on(registry.settings) != address)
             registry.settings.set(spoken_to, address);
     // The user talks on the tab that has the microphone, even if another tab is active.
     for (const auto& tab : std::vector(registry.tabs))
@@ -158,7 +158,7 @@ void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
                                  update.whispering);
 }
 
-std::string server_spoken_to(const Settings& settings) {
+std::string server_last_talked_on(const Settings& settings) {
     return text_at(settings.all(), spoken_to);
 }
 

@@ -41,7 +41,7 @@ WhisperTargets find_audience(const Tab& tab, const Audience& audience);
 // Call this if the voice engine reports that a person starts or stops talking.
 void apply_talk_update(TabRegistry& registry, const TalkUpdate& update);
 // Returns the address of the server on which the user has talked last; "" = none.
-std::string server_spoken_to(const Settings& settings);
+std::string server_last_talked_on(const Settings& settings);
 // Runs for ever. Once a second, it removes the talking mark from people who have stopped talking.
 Task<> sweep_talking_clients(TabRegistry& registry);
 

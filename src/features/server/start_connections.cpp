@@ -109,7 +109,7 @@ Task<> connect_favourites(Windows& windows) {
     // gets the microphone. So the server where the user has spoken last comes last.
     auto& all = favourites.get_ref<Json::array_t&>();
     auto spoken_to = std::ranges::find_if(all, [&](const Json& favourite) {
-        return is_same_server(text_at(favourite, "address"), server_spoken_to(windows.tabs.settings));
+        return is_same_server(text_at(favourite, "address"), server_last_talked_on(windows.tabs.settings));
     });
     if (spoken_to != all.end()) std::rotate(spoken_to, spoken_to + 1, all.end());
     auto known = CO_TRY(co_await windows.runtime.on_pool(
