@@ -179,7 +179,7 @@ Task<> Connection::run() {
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
         if (!session.connected_once && runtime.now() - begun >= time_with_microphone)
-            lend_microphone_back(*tab);
+            return_microphone_until_login(*tab);
         // Shows why the server refuses the user. A lost connection needs no reason, because the user already
         // knows about it.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
@@ -385,7 +385,7 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
         if (runtime.now() >= end) break;
         // Until the login is complete, the user still talks on the previous tab.
         if (!tab->session.connected_once) {
-            lend_microphone_back(*tab);
+            return_microphone_until_login(*tab);
             sync_voice_routing(connections.registry);
         }
         reply = co_await receiver.wait(end);

@@ -203,7 +203,7 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
     tab.session.microphone_taken_by = taken_by;
 }
 
-void lend_microphone_back(Tab& taker) {
+void return_microphone_until_login(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
     // The microphone may have moved through several tabs on which nobody has heard the user yet.

@@ -32,7 +32,7 @@ void keep_microphone(const Tab& taker);  // `taker` will never give the micropho
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
 // The tab is still trying to reach its server. Until it has, the user talks on the tab where they talked
 // before.
-void lend_microphone_back(Tab& taker);
+void return_microphone_until_login(Tab& taker);
 
 // When the user goes away, the microphone and the sound are turned off. When they come back, both are
 // restored, except for a microphone that another tab has taken since. If the connection ends (`force` is
