@@ -184,7 +184,7 @@ void LiveWire::log_refusal(const Command& error) {
     if (!refused.server_code || !logged_commands.contains(command)) return;
     // Not logged, because the page now asks the user for the password, or tells them that it is wrong.
     if (command == "clientmove" && refusal_kind(refused) == refusal::channel_password) return;
-    if (!says_right_is_missing(refused)) {
+    if (!says_permission_is_missing(refused)) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
         return;
     }

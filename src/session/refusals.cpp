@@ -134,7 +134,7 @@ std::string_view refusal_kind(const Error& error) {
     return row == std::end(meanings) ? std::string_view() : row->kind;
 }
 
-bool says_right_is_missing(const Error& error) {
+bool says_permission_is_missing(const Error& error) {
     return error.missing_permission > 0 || error.server_code == right_missing;
 }
 

@@ -39,7 +39,7 @@ std::string_view refusal_kind(const Error& error);
 
 // Whether the user lacks a permission. Only the server's error number decides, because texts like "forbidden"
 // or "no permission" can mean many things.
-bool says_right_is_missing(const Error& error);
+bool says_permission_is_missing(const Error& error);
 
 // Whether an error only means that the requested list is empty. Some servers use other error numbers for
 // that.
