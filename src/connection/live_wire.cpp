@@ -189,12 +189,12 @@ void LiveWire::log_refusal(const Command& error) {
         return;
     }
     auto number = refused.missing_permission > 0 ? "#" + std::to_string(refused.missing_permission) : "?";
-    auto right = missing_right(refused).value_or(number);
+    auto right = missing_permission_words(refused).value_or(number);
     log_event(*tab, translated_words("log.permissionError", {{"permission", right}}), "error");
     emit_tab_event(*tab, "connection:on-sound-event", {{"key", "error.insufficient_permissions"}});
 }
 
-std::optional<Words> LiveWire::missing_right(const Error& refused) const {
+std::optional<Words> LiveWire::missing_permission_words(const Error& refused) const {
     auto id = refused.missing_permission;
     auto name = id > 0 && connections.permission_name ? connections.permission_name(*tab, id) : "";
     return name.empty() ? std::nullopt : std::optional(permission_words(name));
@@ -204,7 +204,7 @@ std::optional<Words> LiveWire::missing_right(const Error& refused) const {
 // then ask an administrator for it. "You are not allowed" alone would not help.
 Error LiveWire::judge(const PropertyMap& line) const {
     auto error = server_error(line);
-    if (auto right = missing_right(error)) {
+    if (auto right = missing_permission_words(error)) {
         // The value of a "power" is a number. The user may have some of it, but not enough.
         error.key = right->text.ends_with("_power") ? "failure.powerTooLow" : "failure.rightMissing";
         error.values = {{"permission", *right}};

@@ -57,7 +57,7 @@ class LiveWire {
     bool is_flooded();
     void route(const Command& command);
     void log_refusal(const Command& error);
-    std::optional<Words> missing_right(const Error& refused) const;
+    std::optional<Words> missing_permission_words(const Error& refused) const;
     Error judge(const PropertyMap& line) const;
     void finish(Error reason);
 
