@@ -121,7 +121,7 @@ Task<> LiveWire::serve() {
             wire.tick(now);
             exchange();
         }
-        if (!ended && is_flooded()) end_with(make_error("failure.serverFloods", failure::flood));
+        if (!ended && check_flood()) end_with(make_error("failure.serverFloods", failure::flood));
         if (ended) {  // the user has disconnected, so only the logout is still being sent
             texts.clear();
             commands.clear();
@@ -137,7 +137,7 @@ Task<> LiveWire::serve() {
     co_return Result<>();
 }
 
-bool LiveWire::is_flooded() {
+bool LiveWire::check_flood() {
     bool waits = !texts.empty() || !commands.empty();
     if (!waits) busy_since.reset();
     if (waits && !busy_since && connections.pages_are_behind()) {

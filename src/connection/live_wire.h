@@ -54,7 +54,7 @@ class LiveWire {
     void end_with(Error reason);
     Task<> serve();
     void route_commands();
-    bool is_flooded();
+    bool check_flood();
     void route(const Command& command);
     void log_refusal(const Command& error);
     std::optional<Words> missing_permission_words(const Error& refused) const;
