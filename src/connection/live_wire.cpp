@@ -55,7 +55,7 @@ LiveWire::LiveWire(Connections& connections_, std::shared_ptr<Tab> tab_, Wire wi
       wire(std::move(wire_)),
       work(runtime),
       news(runtime) {
-    requests.judge = [this](const PropertyMap& line) { return judge(line); };
+    requests.read_error = [this](const PropertyMap& line) { return read_error(line); };
 }
 
 Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::shared_ptr<Tab> tab,
@@ -202,7 +202,7 @@ std::optional<Words> LiveWire::missing_permission_words(const Error& refused) co
 
 // Converts the server's "error" line to an error, and adds the name of the missing permission. The user can
 // then ask an administrator for it. "You are not allowed" alone would not help.
-Error LiveWire::judge(const PropertyMap& line) const {
+Error LiveWire::read_error(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_permission_words(error)) {
         // The value of a "power" is a number. The user may have some of it, but not enough.

@@ -58,7 +58,7 @@ class LiveWire {
     void route(const Command& command);
     void log_refusal(const Command& error);
     std::optional<Words> missing_permission_words(const Error& refused) const;
-    Error judge(const PropertyMap& line) const;
+    Error read_error(const PropertyMap& line) const;
     void finish(Error reason);
 
     Connections& connections;

@@ -116,7 +116,7 @@ void OpenRequests::keep(OpenRequest& open, const Command& row) {
 void OpenRequests::complete(Requests::iterator request, const PropertyMap& error) {
     auto& open = request->second;
     open.answered(!prop_i64(error, "id"));
-    open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
+    open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(read_error(error)))
                                           : CommandReply(std::move(open.rows)));
     // The server will not answer older requests any more. If their callers no longer wait, drop them.
     // Otherwise they would get rows that belong to other requests.

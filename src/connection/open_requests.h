@@ -17,7 +17,7 @@ namespace kq {
 class OpenRequests {
   public:
     // Converts the "error" line of a refused request to the caller's error.
-    std::function<Error(const PropertyMap&)> judge = server_error;
+    std::function<Error(const PropertyMap&)> read_error = server_error;
     std::size_t most_bytes = 128 << 20;  // limit for all rows together; later rows are dropped
 
     using Answered = std::function<void(bool accepted)>;
