@@ -9,7 +9,7 @@ std::string ChannelPasswords::of(const std::string& channel) const {
     return found == known.end() ? "" : found->second;
 }
 
-std::function<void(bool)> ChannelPasswords::look_at(Request& request) {
+std::function<void(bool)> ChannelPasswords::fill_in(Request& request) {
     const PropertyMap params(request.params.begin(), request.params.end());
     auto channel = prop_text(params, "cid");
     std::function<void(bool)> answered = [](bool) {};

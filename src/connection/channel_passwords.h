@@ -18,7 +18,7 @@ class ChannelPasswords {
     // Call this with each request before it is sent. If the request needs a known password, it is filled in,
     // so that the user does not have to enter it again to join the channel or to use its files. Call the
     // returned function when the server has answered.
-    std::function<void(bool accepted)> look_at(Request& request);
+    std::function<void(bool accepted)> fill_in(Request& request);
     // Call this when the server reports a channel that the user has created.
     void created(const PropertyMap& channel);
 

@@ -221,7 +221,7 @@ void Connection::take(Outgoing item) {
     // people or channels.
     if (!admitted) return request->reply.send(fail("failure.closed"));
     auto answered = request->command == "serveredit" ? remember_new_password(*request)
-                                                     : tab->of<ChannelPasswords>().look_at(*request);
+                                                     : tab->of<ChannelPasswords>().fill_in(*request);
     wire->send(std::move(*request), std::move(answered));
 }
 
