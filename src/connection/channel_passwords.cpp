@@ -43,7 +43,7 @@ void ChannelPasswords::created(const PropertyMap& channel) {
     if (password) known[prop_text(channel, "cid")] = password.mapped();
 }
 
-void ChannelPasswords::came_with(const std::string& channel, const std::string& password) {
+void ChannelPasswords::remember_first(const std::string& channel, const std::string& password) {
     if (!password.empty()) known.try_emplace(channel, password);
 }
 

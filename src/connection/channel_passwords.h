@@ -23,7 +23,7 @@ class ChannelPasswords {
     void created(const PropertyMap& channel);
 
     // Call this if the user has entered a channel with this password while connecting.
-    void came_with(const std::string& channel, const std::string& password);
+    void remember_first(const std::string& channel, const std::string& password);
 
   private:
     std::map<std::string, std::string> known;  // by channel id

@@ -482,8 +482,8 @@ void Connection::greet() {
     // The old connection has ended, so the user can have their nickname back.
     if (!namesake && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
-    tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
-                                          hash_password(options.default_channel_password));
+    tab->of<ChannelPasswords>().remember_first(std::to_string(session.own_cid),
+                                               hash_password(options.default_channel_password));
     log_event(
         *tab,
         lookup_translation("log.connectedAs", {{"name", name_at_login}, {"server", session.server_name}}),
