@@ -79,8 +79,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     boost::asio::awaitable<void> remember_server_id();
     void warn_of_strangers(const Error& reason);
     Task<> log_in();
-    Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command,
-                                          seconds limit = request_limit);
+    Task<std::vector<PropertyMap>> wait_for_answer(ReplyReceiver<CommandReply> receiver,
+                                                   std::string_view command, seconds limit = request_limit);
     Task<> read_server();
     void greet();
     void tell_place(bool is_back);
@@ -375,8 +375,8 @@ bool Connection::is_kept_out() const {
            runtime.now() < session.sounds_from + std::chrono::minutes(2);
 }
 
-Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
-                                                  std::string_view command, seconds limit) {
+Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<CommandReply> receiver,
+                                                           std::string_view command, seconds limit) {
     const Time begin = runtime.now();
     auto reply = co_await receiver.wait(begin + std::min(limit, request_limit));
     // After the login, the program waits longer if a part of the answer has just arrived.
@@ -426,8 +426,8 @@ Task<> Connection::log_in() {
                      {"client_default_token", ""},
                      {"client_forum_data", forum_identity.data}};
     wire->forum_proof = forum_identity.proof;
-    auto reply =
-        co_await answer(wire->begin_request("clientinit", std::move(login)), "clientinit", list_limit);
+    auto reply = co_await wait_for_answer(wire->begin_request("clientinit", std::move(login)), "clientinit",
+                                          list_limit);
     if (!reply) {
         auto kind = reply.error().kind;
         if (kind == refusal::channel || kind == refusal::channel_password) forget_place();
@@ -448,22 +448,22 @@ Task<> Connection::read_server() {
 
     auto& session = tab->session;
     // Some servers do not send their variables to everybody, so ignore an error.
-    if (auto rows = co_await answer(variables, "servergetvariables"); rows && !rows->empty())
+    if (auto rows = co_await wait_for_answer(variables, "servergetvariables"); rows && !rows->empty())
         apply_server_properties(*tab, rows->front());
     // The new list replaces the old one, because some groups may have been deleted meanwhile.
-    if (auto rows = co_await answer(server_groups, "servergrouplist"); rows && !rows->empty())
+    if (auto rows = co_await wait_for_answer(server_groups, "servergrouplist"); rows && !rows->empty())
         session.server_groups.assign(*rows);
-    if (auto rows = co_await answer(channel_groups, "channelgrouplist"); rows && !rows->empty())
+    if (auto rows = co_await wait_for_answer(channel_groups, "channelgrouplist"); rows && !rows->empty())
         session.channel_groups.assign(*rows);
 
     // Each list is applied as soon as it arrives, because later events refer to it.
-    auto channel_rows = CO_TRY(co_await answer(channels, "channellist", list_limit));
+    auto channel_rows = CO_TRY(co_await wait_for_answer(channels, "channellist", list_limit));
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
     // published together with the people; otherwise the pages would get the tree twice
     session.channels.assign(channel_rows);
-    auto client_rows = CO_TRY(co_await answer(clients, "clientlist", list_limit));
+    auto client_rows = CO_TRY(co_await wait_for_answer(clients, "clientlist", list_limit));
     apply_client_list(*tab, client_rows);
     log_info("roster: own clid " + std::to_string(session.own_clid) + ", " +
              std::to_string(channel_rows.size()) + " channels, " + std::to_string(client_rows.size()) +
