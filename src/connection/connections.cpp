@@ -92,7 +92,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool is_kept_out() const;
     Task<> reach_security_level(int level);
     bool line_has_changed();
-    bool ends_for_good(const Error& failure, bool was_connected);
+    bool report_end(const Error& failure, bool was_connected);
 
     Connections& connections;
     Runtime& runtime;
@@ -162,7 +162,7 @@ Task<> Connection::run() {
             log_event(*tab, reached.error(), "error");
         }
 
-        if (ends_for_good(failure, was_connected)) break;
+        if (report_end(failure, was_connected)) break;
         if (was_connected) {
             delay = first_delay;
             attempts = 0;
@@ -528,7 +528,7 @@ Task<> Connection::reach_security_level(int level) {
 }
 
 // Tells the user why the connection or the attempt has ended. Returns true if the program will not try again.
-bool Connection::ends_for_good(const Error& failure, bool was_connected) {
+bool Connection::report_end(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
         finish_disconnect(*tab, TabState::disconnected);
