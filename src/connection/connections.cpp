@@ -87,7 +87,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void remember_place();
     void forget_place();
     std::string own_name() const;
-    void find_namesake();
+    void find_old_login();
     void ask_for_own_name();
     bool is_kept_out() const;
     Task<> reach_security_level(int level);
@@ -344,7 +344,7 @@ std::string Connection::own_name() const {
 }
 
 // Searches for the user's old connection. If the line was lost, the server may still have it.
-void Connection::find_namesake() {
+void Connection::find_old_login() {
     auto& clients = tab->session.clients;
     auto own = clients.find(tab->session.own_clid);
     namesake = 0;
@@ -478,7 +478,7 @@ void Connection::greet() {
     set_tab_state(*tab, TabState::connected);
     name_at_login = own_name();
     channel_at_login = session.own_cid;
-    find_namesake();
+    find_old_login();
     // The old connection has ended, so the user can have their nickname back.
     if (!namesake && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
