@@ -114,7 +114,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::int64_t left_channel = 0;
     std::string name_at_login;
     std::int64_t channel_at_login = 0;
-    std::int64_t namesake = 0;  // client id of the user's old connection, which still uses the nickname
+    std::int64_t old_login = 0;  // client id of the user's old connection, which still uses the nickname
 };
 
 Task<> Connection::run() {
@@ -324,7 +324,7 @@ void Connection::warn_of_strangers(const Error& reason) {
 
 void Connection::remember_place() {
     const auto& session = tab->session;
-    if (namesake && is_kept_out())
+    if (old_login && is_kept_out())
         last_channel = left_channel;
     else if (session.own_cid > 0)
         left_channel = last_channel = session.own_cid;
@@ -347,17 +347,17 @@ std::string Connection::own_name() const {
 void Connection::find_old_login() {
     auto& clients = tab->session.clients;
     auto own = clients.find(tab->session.own_clid);
-    namesake = 0;
+    old_login = 0;
     for (auto& [id, properties, revision] : clients)
         if (own && id != tab->session.own_clid &&
             prop_text(properties, "client_nickname") == tab->session.nickname &&
             prop_text(properties, "client_unique_identifier") == prop_text(*own, "client_unique_identifier"))
-            namesake = id;
+            old_login = id;
 }
 
 void Connection::ask_for_own_name() {
-    if (!namesake || tab->session.clients.find(namesake)) return;
-    namesake = 0;
+    if (!old_login || tab->session.clients.find(old_login)) return;
+    old_login = 0;
     if (own_name() == name_at_login)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     if (is_kept_out())
@@ -480,7 +480,7 @@ void Connection::greet() {
     channel_at_login = session.own_cid;
     find_old_login();
     // The old connection has ended, so the user can have their nickname back.
-    if (!namesake && name_at_login != tab->session.nickname)
+    if (!old_login && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().remember_first(std::to_string(session.own_cid),
                                                hash_password(options.default_channel_password));
