@@ -85,7 +85,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void greet();
     void tell_place(bool is_back);
     void remember_place();
-    void forget_place();
+    void drop_refused_channel();
     std::string own_name() const;
     void find_old_login();
     void ask_for_own_name();
@@ -331,7 +331,7 @@ void Connection::remember_place() {
 }
 
 // The server has not let the user into this channel, so the next attempt must not request it.
-void Connection::forget_place() {
+void Connection::drop_refused_channel() {
     if (last_channel > 0)
         last_channel = 0;
     else
@@ -430,7 +430,7 @@ Task<> Connection::log_in() {
                                           list_limit);
     if (!reply) {
         auto kind = reply.error().kind;
-        if (kind == refusal::channel || kind == refusal::channel_password) forget_place();
+        if (kind == refusal::channel || kind == refusal::channel_password) drop_refused_channel();
         co_return std::unexpected(reply.error());
     }
     admitted = true;
