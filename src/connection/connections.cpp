@@ -84,7 +84,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<> read_server();
     void greet();
     void tell_place(bool is_back);
-    void remember_place();
+    void remember_channel();
     void drop_refused_channel();
     std::string own_name() const;
     void find_old_login();
@@ -281,7 +281,7 @@ Task<> Connection::connect() {
         emit_server_uptime(*tab);
         ask_for_own_name();
     }
-    remember_place();
+    remember_channel();
     co_return std::unexpected(*wire->end());
 }
 
@@ -322,7 +322,7 @@ void Connection::warn_of_strangers(const Error& reason) {
     emit_event(connections.registry.events, "app:on-data-unsaved", {{"words", words_json(warning)}});
 }
 
-void Connection::remember_place() {
+void Connection::remember_channel() {
     const auto& session = tab->session;
     if (old_login && is_kept_out())
         last_channel = left_channel;
