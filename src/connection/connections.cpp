@@ -83,7 +83,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
                                                    std::string_view command, seconds limit = request_limit);
     Task<> read_server();
     void greet();
-    void tell_place(bool is_back);
+    void report_missed_channel(bool is_back);
     void remember_channel();
     void drop_refused_channel();
     std::string own_name() const;
@@ -495,7 +495,7 @@ void Connection::greet() {
         send_command(*tab, "clientupdate",
                      {{"client_away", "1"}, {"client_away_message", session.away_message}});
     publish_tabs(connections.registry);
-    tell_place(is_back);
+    report_missed_channel(is_back);
     for (auto& hook : connections.login_hooks) hook(tab);
     // A privilege key works only once, so forget it after the first login.
     if (auto key = std::exchange(options.privilege_key, ""); !trim(key).empty())
@@ -505,7 +505,7 @@ void Connection::greet() {
 // Tells the user if they are not in the channel that they wanted. If a server does not let a user into a
 // channel, it puts them into another one without a message. They would then go on talking to other people
 // than they think.
-void Connection::tell_place(bool is_back) {
+void Connection::report_missed_channel(bool is_back) {
     if (!is_back) {
         if (!wished_channel.empty())
             emit_tab_event(*tab, "connection:on-channel-wished", {{"channel", wished_channel}});
