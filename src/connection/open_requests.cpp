@@ -50,7 +50,7 @@ std::string OpenRequests::add(Request request, Answered answered) {
     requests.emplace(
         number,
         OpenRequest{std::move(request.command), std::move(request.reply), std::move(answered), {}, false});
-    if (requests.size() > most_open) forget_given_up(std::prev(requests.end()));
+    if (requests.size() > most_open) drop_abandoned(std::prev(requests.end()));
     return text;
 }
 
@@ -66,7 +66,7 @@ OpenRequests::Requests::iterator OpenRequests::forget(Requests::iterator request
 }
 
 // Drops all requests before `end` whose callers no longer wait.
-void OpenRequests::forget_given_up(Requests::iterator end) {
+void OpenRequests::drop_abandoned(Requests::iterator end) {
     for (auto older = requests.begin(); older != end;)
         older = older->second.reply.is_awaited() ? std::next(older) : forget(older);
 }
@@ -106,7 +106,7 @@ void OpenRequests::keep(OpenRequest& open, const Command& row) {
     if (!open.reply.is_awaited() || open.rows.size() >= most_rows) return;
     std::size_t size = 0;
     for (auto& [key, value] : row.params) size += 100 + key.size() + value.size();
-    if (bytes + size > most_bytes) forget_given_up(requests.end());
+    if (bytes + size > most_bytes) drop_abandoned(requests.end());
     if (bytes + size > most_bytes) return;
     open.rows.push_back(answer_row(row));
     open.bytes += size;
@@ -120,7 +120,7 @@ void OpenRequests::complete(Requests::iterator request, const PropertyMap& error
                                           : CommandReply(std::move(open.rows)));
     // The server will not answer older requests any more. If their callers no longer wait, drop them.
     // Otherwise they would get rows that belong to other requests.
-    forget_given_up(request);
+    drop_abandoned(request);
     forget(request);
 }
 

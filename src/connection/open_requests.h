@@ -51,7 +51,7 @@ class OpenRequests {
     void complete(Requests::iterator request, const PropertyMap& error);
     void keep(OpenRequest& open, const Command& row);
     Requests::iterator forget(Requests::iterator request);
-    void forget_given_up(Requests::iterator end);
+    void drop_abandoned(Requests::iterator end);
 };
 
 // Returns the complete row of an answer. If the row has no command name, its first "key=value" was parsed as
