@@ -77,7 +77,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<> look_up_server_key();
     boost::asio::awaitable<void> remember_server();
     boost::asio::awaitable<void> remember_server_id();
-    void warn_of_strangers(const Error& reason);
+    void warn_key_not_stored(const Error& reason);
     Task<> log_in();
     Task<std::vector<PropertyMap>> wait_for_answer(ReplyReceiver<CommandReply> receiver,
                                                    std::string_view command, seconds limit = request_limit);
@@ -301,7 +301,7 @@ boost::asio::awaitable<void> Connection::remember_server() {
     auto stored =
         co_await runtime.on_pool([folder = connections.registry.data_dir, address = options.address,
                                   key = server_key] { return remember_server_key(folder, address, key); });
-    if (!stored) warn_of_strangers(stored.error());
+    if (!stored) warn_key_not_stored(stored.error());
 }
 
 boost::asio::awaitable<void> Connection::remember_server_id() {
@@ -310,12 +310,12 @@ boost::asio::awaitable<void> Connection::remember_server_id() {
     auto stored = co_await runtime.on_pool([folder = connections.registry.data_dir, id, key = server_key] {
         return kq::remember_server_id(folder, id, key);
     });
-    if (!stored) warn_of_strangers(stored.error());
+    if (!stored) warn_key_not_stored(stored.error());
 }
 
 // Warns the user that the program could not store the server's key or id. Without them it cannot detect if
 // another server later pretends to be this one.
-void Connection::warn_of_strangers(const Error& reason) {
+void Connection::warn_key_not_stored(const Error& reason) {
     auto warning =
         make_error("failure.serverKeyNotStored", {{"server", options.address}, {"reason", reason}});
     log_event(*tab, warning, "warn");
