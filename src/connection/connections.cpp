@@ -145,7 +145,7 @@ Task<> Connection::run() {
         if (has_left) break;
 
         if (failure.kind == failure::server_key) {
-            report_strange_server(*tab, failure, other_key);
+            report_changed_key(*tab, failure, other_key);
             finish_disconnect(*tab, TabState::error, failure);
             break;
         }

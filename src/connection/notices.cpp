@@ -130,7 +130,7 @@ void report_failed_attempt(Tab& tab, const Error& failure) {
         log_event(tab, lookup_translation("log.serverRequiresPassword"), "error");
 }
 
-void report_strange_server(Tab& tab, const Error& failure, std::string_view key) {
+void report_changed_key(Tab& tab, const Error& failure, std::string_view key) {
     const auto& session = tab.session;
     log_event(tab, translated_words("log.connectFailed", {{"reason", failure}}), "error");
     emit_tab_event(tab, "connection:on-server-key-changed",

@@ -25,7 +25,7 @@ void report_lost_wire(Tab& tab, const Error& failure, bool reconnecting);
 void report_failed_attempt(Tab& tab, const Error& failure);
 // Call this if a known address now belongs to a server with another key. The pages then ask the user what to
 // do.
-void report_strange_server(Tab& tab, const Error& failure, std::string_view key);
+void report_changed_key(Tab& tab, const Error& failure, std::string_view key);
 void report_reconnecting_given_up(Tab& tab);
 
 }  // namespace kq
