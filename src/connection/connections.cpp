@@ -91,7 +91,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void ask_for_own_name();
     bool is_kept_out() const;
     Task<> reach_security_level(int level);
-    bool line_has_changed();
+    bool network_has_changed();
     bool report_end(const Error& failure, bool was_connected);
 
     Connections& connections;
@@ -191,7 +191,7 @@ Task<> Connection::run() {
         delay = std::min(2 * delay, attempts < many_attempts ? longest_delay : rare_delay);
         while (!has_left && runtime.now() < next_attempt) {
             co_await left.wait(std::min(next_attempt, runtime.now() + seconds(1)));
-            if (!line_has_changed()) continue;
+            if (!network_has_changed()) continue;
             delay = first_delay;
             break;
         }
@@ -205,7 +205,7 @@ Task<> Connection::run() {
 }
 
 // Whether the computer has slept or changed its network since the last call, a second ago.
-bool Connection::line_has_changed() {
+bool Connection::network_has_changed() {
     auto now = connections.line();
     return std::exchange(line, now) != now;
 }
@@ -277,7 +277,7 @@ Task<> Connection::connect() {
     co_await remember_server_id();
     while (!wire->end()) {
         co_await wire->wait_for_news(next_second(runtime));
-        if (line_has_changed()) wire->doubt(true);
+        if (network_has_changed()) wire->doubt(true);
         emit_server_uptime(*tab);
         ask_for_own_name();
     }
