@@ -106,7 +106,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool has_left = false;
     Signal left;
     std::stop_source stop;          // stops the search for a key offset with a higher security level
-    std::string line;               // the network's state at the last check, see `connections.line`
+    std::string network;            // the network's state at the last check, see `connections.network`
     std::int64_t last_channel = 0;  // the user's channel before the connection was lost
     // The channels of `options.default_channel` and `last_channel`. These two keep their values even if the
     // server does not let the user into the channel.
@@ -125,7 +125,7 @@ Task<> Connection::run() {
     int attempts = 0, drops = 0;
     auto delay = first_delay;
     auto patience_ends = Time::max();
-    line = connections.line();
+    network = connections.network();
     const Time begun = runtime.now();
     while (!has_left) {
         // The tab shows the last attempt's error until an attempt succeeds.
@@ -206,8 +206,8 @@ Task<> Connection::run() {
 
 // Whether the computer has slept or changed its network since the last call, a second ago.
 bool Connection::network_has_changed() {
-    auto now = connections.line();
-    return std::exchange(line, now) != now;
+    auto now = connections.network();
+    return std::exchange(network, now) != now;
 }
 
 void Connection::take(Outgoing item) {

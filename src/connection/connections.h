@@ -72,7 +72,7 @@ struct Connections {
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 
     // called every second; its result changes when the computer changes its network
-    std::function<std::string()> line = network_state;
+    std::function<std::string()> network = network_state;
 
     // Whether pages still have to process many events. Until they have, the server's commands wait.
     std::function<bool()> pages_are_behind = [] { return false; };

@@ -44,7 +44,7 @@ struct ConnectionsTest : testing::Test, TestProgram {
                                          auto) -> Result<DatagramSender> {
             return server->plug_in(std::move(receiver));
         };
-        connections.line = [] { return "cable"; };
+        connections.network = [] { return "cable"; };
         watch(*server);
         connections.login_hooks.push_back([](std::shared_ptr<Tab> tab) { ++tab->of<Logins>().count; });
     }
@@ -441,7 +441,7 @@ TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
 // soon as it finds another network.
 TEST_F(ConnectionsTest, ReconnectsAtOnceWhenTheNetworkHasChanged) {
     std::string line = "cable";
-    connections.line = [&] { return line; };
+    connections.network = [&] { return line; };
     auto tab = connect();
     line = "wireless";
     runtime.run_for(10s);
@@ -466,7 +466,7 @@ TEST_F(ConnectionsTest, ReconnectsAtOnceWhenTheNetworkHasChanged) {
 // the nickname.
 TEST_F(ConnectionsTest, AfterAReconnectTheUserGetsTheirOwnNameBack) {
     std::string line = "cable";
-    connections.line = [&] { return line; };
+    connections.network = [&] { return line; };
     connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
         auto works = [&, own = line] { return own == line; };
         auto hear = [works,
