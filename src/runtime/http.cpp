@@ -149,11 +149,11 @@ void finish(Transfer& transfer, CURLcode code) {
 }
 
 // A thread that runs transfers. The destructor cancels them.
-class Carrier {
+class TransferThread {
   public:
-    explicit Carrier(Runtime& runtime_)
+    explicit TransferThread(Runtime& runtime_)
         : runtime(runtime_), thread([this](std::stop_token stop) { run(stop); }) {}
-    ~Carrier() {
+    ~TransferThread() {
         thread.request_stop();
         curl_multi_wakeup(multi);
         thread.join();
@@ -213,9 +213,9 @@ std::string HttpAnswer::header(std::string_view name) const {
 struct HttpClient::State {
     explicit State(Runtime& runtime_) : runtime(runtime_), common(runtime_) {}
     Runtime& runtime;
-    Carrier common;
+    TransferThread common;
     // one for each transfer with a `receive` function, since that function may block
-    std::list<Carrier> single;
+    std::list<TransferThread> single;
 };
 
 HttpClient::HttpClient(Runtime& runtime) {
