@@ -40,7 +40,7 @@ struct Share {
     }
     Share(const Share&) = delete;
     ~Share() {
-        stand_in(nullptr);
+        move_to(nullptr);
         --service->connections;
         held_bytes -= body;
     }
@@ -49,7 +49,7 @@ struct Share {
         body = size;
         return body <= small_body || held_bytes <= all_bodies;
     }
-    void stand_in(Service::Line* line) {
+    void move_to(Service::Line* line) {
         service->idle.remove(&stream);
         service->sending.remove(&stream);
         if (line) line->push_back(&stream);
@@ -70,10 +70,10 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
         if (!bytes) co_return bytes.error() == tcp_timeout ? 408 : 400;
         if (bytes->empty()) co_return 400;
         if (int status = reader.take(*bytes)) co_return status;
-        if (reader.has_head()) share.stand_in(reader.is_complete() ? nullptr : &share.service->sending);
+        if (reader.has_head()) share.move_to(reader.is_complete() ? nullptr : &share.service->sending);
         if (!body && reader.has_head() && !reader.is_complete() && door && !door(reader.request)) {
             reader.request.body.clear();
-            share.stand_in(nullptr);
+            share.move_to(nullptr);
             co_return 0;
         }
         if (!share.holds(reader.request.body.size())) co_return 503;
@@ -101,7 +101,7 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
             waiting.front()->close();
             waiting.pop_front();
         }
-        share.stand_in(&service->idle);
+        share.move_to(&service->idle);
         LocalRequestReader reader(service->largest_body);
         answer.status = co_await read_request(stream, reader, share);
         if (!answer.status) {
@@ -124,7 +124,7 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
     auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
     // No timeout, because a media player on a page stops reading until it needs more data.
     if (!co_await stream.write(bytes, Time::max())) co_return Result<>();
-    share.stand_in(&service->idle);
+    share.move_to(&service->idle);
     (void)co_await finish(stream);
     co_return Result<>();
 }
