@@ -44,7 +44,7 @@ struct Share {
         --service->connections;
         held_bytes -= body;
     }
-    bool holds(std::uint64_t size) {
+    bool reserve(std::uint64_t size) {
         held_bytes += size - body;
         body = size;
         return body <= small_body || held_bytes <= all_bodies;
@@ -76,7 +76,7 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
             share.move_to(nullptr);
             co_return 0;
         }
-        if (!share.holds(reader.request.body.size())) co_return 503;
+        if (!share.reserve(reader.request.body.size())) co_return 503;
     }
     co_return 0;
 }
