@@ -19,7 +19,7 @@ constexpr seconds patience_for_head{15}, patience_for_body{30}, patience_at_end{
 struct Service {
     Runtime& runtime;
     LocalServer::Answer answer;
-    LocalServer::Door door;
+    LocalServer::MayHaveBody may_have_body;
     std::uint64_t largest_body;
     int connections = 0;
     using Line = std::list<TcpStream*>;
@@ -62,7 +62,7 @@ struct Share {
 // Reads a request. Returns the HTTP status with which it must be refused. 0 = the request is complete, or may
 // not have a body.
 boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
-    auto& door = share.service->door;
+    auto& may_have_body = share.service->may_have_body;
     while (!reader.is_complete()) {
         bool body = reader.has_head();
         auto bytes = co_await stream.read(body ? 64 << 10 : 8 << 10,
@@ -71,7 +71,8 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
         if (bytes->empty()) co_return 400;
         if (int status = reader.take(*bytes)) co_return status;
         if (reader.has_head()) share.move_to(reader.is_complete() ? nullptr : &share.service->sending);
-        if (!body && reader.has_head() && !reader.is_complete() && door && !door(reader.request)) {
+        if (!body && reader.has_head() && !reader.is_complete() && may_have_body &&
+            !may_have_body(reader.request)) {
             reader.request.body.clear();
             share.move_to(nullptr);
             co_return 0;
@@ -131,9 +132,10 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
 
 }  // namespace
 
-Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door,
-                                        std::uint64_t largest_body) {
-    auto service = std::make_shared<Service>(runtime, std::move(answer), std::move(door), largest_body);
+Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer,
+                                        MayHaveBody may_have_body, std::uint64_t largest_body) {
+    auto service =
+        std::make_shared<Service>(runtime, std::move(answer), std::move(may_have_body), largest_body);
     auto listen_at = [&](const std::string& host, std::uint16_t wanted) {
         return TcpListener::listen(runtime, host + ":" + std::to_string(wanted), [service](TcpStream stream) {
             service->runtime.spawn(serve(service, std::move(stream)));

@@ -33,12 +33,12 @@ class LocalServer {
   public:
     using Answer = std::function<Task<LocalAnswer>(LocalRequest)>;
     // Whether a request with this head may have a body. If not, its body is ignored.
-    using Door = std::function<bool(const LocalRequest& head)>;
+    using MayHaveBody = std::function<bool(const LocalRequest& head)>;
     static bool takes_no_body(const LocalRequest&) { return false; }
 
     // Port 0 means any free port.
-    static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door = {},
-                                      std::uint64_t largest_body = 64 << 20);
+    static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer,
+                                      MayHaveBody may_have_body = {}, std::uint64_t largest_body = 64 << 20);
     std::uint16_t port() const { return listener.port(); }
 
   private:
