@@ -98,12 +98,12 @@ void do_last_tasks(const Program& program) {
 }
 
 // Checks whether the main thread still reacts. There is no time limit until it has started its window loop.
-class WindowsPulse {
+class WindowThread {
   public:
-    explicit WindowsPulse(QObject& thread) : thread(thread) {
+    explicit WindowThread(QObject& thread) : thread(thread) {
         ask([this] { has_begun = true; });
     }
-    bool beats() {
+    bool responds_in_time() {
         if (!has_begun) return true;
         auto answer = std::make_shared<std::promise<void>>();
         ask([answer] { answer->set_value(); });
@@ -210,10 +210,10 @@ int main(int argc, char** argv) {
     add_features(program);
     program.last_tasks.push_back([&] { return settings.keeper.finish(); });
 
-    WindowsPulse pulse(*application);
+    WindowThread window_thread(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
         // the main thread hangs, so it could not open a window for the user
-        if (!pulse.beats()) return false;
+        if (!window_thread.responds_in_time()) return false;
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(handle_second_start(program, handed_over)); });
         return taken.get_future().get();
