@@ -8,7 +8,7 @@ namespace kq {
 namespace {
 
 // Whether this host name belongs to the user's own network. Such names cannot exist on the internet.
-bool is_name_at_home(std::string_view host) {
+bool is_private_name(std::string_view host) {
     while (host.ends_with('.')) host.remove_suffix(1);
     constexpr std::string_view endings[] = {".local", ".lan", ".internal", ".home.arpa", ".localdomain"};
     return (!host.empty() && host.find_first_of(".:") == host.npos) ||
@@ -20,7 +20,7 @@ bool is_name_at_home(std::string_view host) {
 bool may_fetch_for_preview(const std::string& address, const std::string& asker) {
     auto is_at_home = [](const std::string& each) {
         auto host = address_host(each);
-        return reach_of(host) == Reach::own_network || is_name_at_home(host);
+        return reach_of(host) == Reach::own_network || is_private_name(host);
     };
     return !reaches_this_computer(address) && (!is_at_home(address) || is_at_home(asker));
 }
