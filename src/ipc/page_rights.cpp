@@ -18,11 +18,11 @@ bool is_private_name(std::string_view host) {
 // The preview can never load anything from this computer. Pages from the internet cannot load anything from
 // the user's own network, either, because services there trust everybody who can reach them.
 bool may_fetch_for_preview(const std::string& address, const std::string& asker) {
-    auto is_at_home = [](const std::string& each) {
+    auto is_in_own_network = [](const std::string& each) {
         auto host = address_host(each);
         return reach_of(host) == Reach::own_network || is_private_name(host);
     };
-    return !reaches_this_computer(address) && (!is_at_home(address) || is_at_home(asker));
+    return !reaches_this_computer(address) && (!is_in_own_network(address) || is_in_own_network(asker));
 }
 
 }  // namespace
