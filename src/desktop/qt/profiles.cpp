@@ -7,7 +7,7 @@
 #include "base/build_info.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/guarded_page.h"
-#include "desktop/qt/names_at_home.h"
+#include "desktop/qt/private_names.h"
 
 namespace kq {
 namespace {

@@ -1,4 +1,4 @@
-#include "desktop/qt/names_at_home.h"
+#include "desktop/qt/private_names.h"
 
 #include <arpa/inet.h>
 #include <dlfcn.h>
