@@ -43,7 +43,7 @@ Name* find(std::string_view host) {
     return &names[name];
 }
 
-bool is_at_home(const sockaddr& address) {
+bool is_local_address(const sockaddr& address) {
     char number[INET6_ADDRSTRLEN] = "";
     const void* bytes =
         address.sa_family == AF_INET
@@ -74,7 +74,7 @@ void check_answer(std::string_view host, addrinfo* answer) {
     Name* name = find(host);
     auto now = Clock::now();
     for (; name && answer; answer = answer->ai_next) {
-        if (!is_at_home(*answer->ai_addr))
+        if (!is_local_address(*answer->ai_addr))
             name->outside = true;
         else if (now < name->kept_out)
             make_unspecified(*answer->ai_addr);
