@@ -90,7 +90,7 @@ void PageBridge::name(std::string new_window, std::string new_route) {
     named(QString::fromStdString(window), QString::fromStdString(route));
 }
 
-bool PageBridge::is_at_home() const {
+bool PageBridge::is_on_own_origin() const {
     return is_from(page->url(), world.origin);
 }
 
@@ -110,7 +110,7 @@ void PageBridge::begin() {
 
 void PageBridge::deliver(const PageEvent& event, const std::shared_ptr<void>& backlog) {
     if (!world.hears || !world.hears(event.channel)) return;
-    bool listens = listening && is_at_home();
+    bool listens = listening && is_on_own_origin();
     events.push_back({event.record, listens && !hangs ? backlog : nullptr});
     waiting_text += event.record.size();
     auto most = listens ? most_events : most_early_events;
@@ -132,7 +132,7 @@ void PageBridge::hold_nobody_up() {
 }
 
 void PageBridge::listen() {
-    if (!is_at_home()) return;
+    if (!is_on_own_origin()) return;
     listening = true;
     pass_on_events();
 }
@@ -141,7 +141,7 @@ void PageBridge::took_events() {
     under_way.clear();
     hangs = false;
     late.stop();
-    if (listening && is_at_home()) pass_on_events();
+    if (listening && is_on_own_origin()) pass_on_events();
 }
 
 void PageBridge::pass_on_events() {
@@ -166,11 +166,11 @@ void PageBridge::command(const QString& id, const QString& name, const QString& 
 }
 
 void PageBridge::read_out(const QString& text) {
-    if (is_ours(world) && is_at_home()) reads_out(text);
+    if (is_ours(world) && is_on_own_origin()) reads_out(text);
 }
 
 void PageBridge::send_piece(const QString& id, const QString& piece) {
-    if (!is_at_home()) return;
+    if (!is_on_own_origin()) return;
     QByteArray bytes = QByteArray::fromBase64(piece.toLatin1());
     auto& file = incoming[id].bytes;
     file.insert(file.end(), bytes.begin(), bytes.end());
@@ -178,7 +178,7 @@ void PageBridge::send_piece(const QString& id, const QString& piece) {
 
 QString PageBridge::next_piece(const QString& id) {
     auto found = outgoing.find(id);
-    if (found == outgoing.end() || !is_at_home()) return {};
+    if (found == outgoing.end() || !is_on_own_origin()) return {};
     TravellingFile& file = found->second;
     std::size_t size = std::min(file.bytes.size() - file.position, largest_piece);
     if (size == 0) {
@@ -194,7 +194,7 @@ void PageBridge::call(decltype(PageDoor::request) PageDoor::* way, const QString
                       const QString& value, const QString& file) {
     std::vector<std::uint8_t> sent;
     if (auto found = incoming.extract(id)) sent = std::move(found.mapped().bytes);
-    if (!is_at_home()) return answered(id, false, failure_text({"Not allowed"}), "");
+    if (!is_on_own_origin()) return answered(id, false, failure_text({"Not allowed"}), "");
     IpcRequest request{.channel = name.toStdString(), .window = window, .world = world.name};
     runtime.post([self = QPointer(this), door = world.door, way, id, request = std::move(request),
                   text = value.toStdString(), file = file.toStdString(), sent = std::move(sent)]() mutable {
@@ -204,7 +204,7 @@ void PageBridge::call(decltype(PageDoor::request) PageDoor::* way, const QString
                 result ? QString::fromStdString(json_text(*result)) : failure_text(result.error());
             on_main_thread(
                 [self, id, ok = result.has_value(), reply, enclosed = std::move(enclosed)]() mutable {
-                    if (!self || !self->is_at_home()) return;
+                    if (!self || !self->is_on_own_origin()) return;
                     QString member = enclosed.member;
                     if (!member.isEmpty()) self->outgoing[id] = std::move(enclosed);
                     self->answered(id, ok, reply, member);

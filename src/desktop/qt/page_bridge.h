@@ -95,7 +95,7 @@ class PageBridge : public QObject {
         QString record;
         std::shared_ptr<void> backlog;
     };
-    bool is_at_home() const;
+    bool is_on_own_origin() const;
     void call(decltype(PageDoor::request) PageDoor::* way, const QString& id, const QString& name,
               const QString& value, const QString& file);
     void pass_on_events();
