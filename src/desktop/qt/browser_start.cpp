@@ -17,7 +17,7 @@ constexpr int large_block = 1 << 20;
 // names, and learns of a redirect too late. With these features, the browser checks the IP address of each
 // connection before it sends anything. Over HTTPS it first asks the server for permission. For sockets see
 // names_at_home.h.
-constexpr char checks_at_home[] =
+constexpr char local_network_checks[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"
     "BlockInsecurePrivateNetworkRequestsFromPrivate,"
@@ -47,7 +47,7 @@ BrowserStart::BrowserStart() {
     // If there are several feature lists, the browser reads only the last one, which may be the user's. So
     // our features are added to each list.
     auto flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
-    flags.replace("--enable-features=", checks_at_home).replace("--disable-features=", mere_warnings);
+    flags.replace("--enable-features=", local_network_checks).replace("--disable-features=", mere_warnings);
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags);
 }
 
