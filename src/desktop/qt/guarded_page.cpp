@@ -29,7 +29,7 @@ constexpr rlim_t most_memory = rlim_t(2) << 30;
 constexpr int most_lines = 600;  // lines in the log per minute; our own pages have no limit
 constexpr qsizetype longest_line = 4000;
 // the browser's error if a page may not load something from the user's own network
-constexpr int kept_from_home = -385;
+constexpr int local_network_refused = -385;
 // Rate limit per minute for links that lead out of a page's world. Our own pages have no limit.
 constexpr int most_links = 60;
 
@@ -123,7 +123,7 @@ void GuardedPage::limit_others() {
     connect(
         this, &QWebEnginePage::loadingChanged, this,
         [this](const QWebEngineLoadingInfo& loading) {
-            if (loading.errorCode() == kept_from_home) load(loading.url());
+            if (loading.errorCode() == local_network_refused) load(loading.url());
         },
         Qt::QueuedConnection);
     if (!world().script.empty()) {
