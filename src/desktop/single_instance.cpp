@@ -93,7 +93,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
             return;
         }
     }
-    if (first() == 0 && !take_place()) role = Role::elsewhere;
+    if (lock_holder() == 0 && !take_place()) role = Role::elsewhere;
 }
 
 SingleInstance::~SingleInstance() {
@@ -179,7 +179,7 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     return taken;
 }
 
-pid_t SingleInstance::first() const {
+pid_t SingleInstance::lock_holder() const {
     // Check several times: while other programs lock and unlock files, the system's list sometimes lacks an
     // entry.
     for (int looks = 0; looks < 10; ++looks)
@@ -188,12 +188,12 @@ pid_t SingleInstance::first() const {
 }
 
 void SingleInstance::end_first() const {
-    const pid_t process = first();
+    const pid_t process = lock_holder();
     const int end = process > 0 ? int(syscall(SYS_pidfd_open, process, 0)) : -1;
     if (end < 0) return;
     for (int signal : {SIGTERM, SIGKILL}) {
         // the process may have ended, and another one may have its lock or its id now
-        if (first() != process) break;
+        if (lock_holder() != process) break;
         syscall(SYS_pidfd_send_signal, end, signal, nullptr, 0);
         pollfd news{end, POLLIN, 0};
         if (poll(&news, 1, 5000) > 0) break;

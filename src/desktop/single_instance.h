@@ -45,7 +45,7 @@ class SingleInstance {
 
   private:
     bool take_place();
-    pid_t first() const;  // the process that has the lock; 0 = none, or not visible to this process
+    pid_t lock_holder() const;  // the process that has the lock; 0 = none, or not visible to this process
     void open_door();
     bool write_door_name();
     bool is_lock_in_place() const;
