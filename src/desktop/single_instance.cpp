@@ -80,7 +80,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
       door_name(door_name) {
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
-        bool is_free = take_place();
+        bool is_free = take_lock();
         // Some disks do not support locks. Then the only proof of another process is that it answers.
         bool is_known = is_free || errno == EWOULDBLOCK;
         if (!is_free && hand_over(arguments)) {
@@ -93,7 +93,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
             return;
         }
     }
-    if (lock_holder() == 0 && !take_place()) role = Role::elsewhere;
+    if (lock_holder() == 0 && !take_lock()) role = Role::elsewhere;
 }
 
 SingleInstance::~SingleInstance() {
@@ -111,7 +111,7 @@ void SingleInstance::stop_listening() {
 }
 
 // The system releases the lock when the process ends, even if it crashes.
-bool SingleInstance::take_place() {
+bool SingleInstance::take_lock() {
     return lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0;
 }
 
@@ -153,7 +153,7 @@ void SingleInstance::keep_place() {
         if (file < 0) return;  // the whole folder was deleted or unmounted
         close(std::exchange(lock, file));
         watch_lock();
-        if (!take_place() && errno == EWOULDBLOCK) return log_warning("[main] another start took the place");
+        if (!take_lock() && errno == EWOULDBLOCK) return log_warning("[main] another start took the place");
     }
     char name[sizeof(sockaddr_un::sun_path)];
     const auto length = pread(lock, name, sizeof name, 0);

@@ -44,7 +44,7 @@ class SingleInstance {
     void stop_listening();
 
   private:
-    bool take_place();
+    bool take_lock();
     pid_t lock_holder() const;  // the process that has the lock; 0 = none, or not visible to this process
     void open_door();
     bool write_door_name();
