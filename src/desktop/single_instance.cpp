@@ -126,7 +126,7 @@ void SingleInstance::open_door() {
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
     lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     watch_lock();
-    keep_place();  // another process may have replaced the lock file just before
+    keep_lock();  // another process may have replaced the lock file just before
 }
 
 bool SingleInstance::write_door_name() {
@@ -147,7 +147,7 @@ bool SingleInstance::is_lock_in_place() const {
 
 // Another program may replace the lock file, for example by a backup, or to sync folders between computers.
 // Locks the new file then, because a later start would not find this process otherwise.
-void SingleInstance::keep_place() {
+void SingleInstance::keep_lock() {
     for (int tries = 0; tries < 10 && !is_lock_in_place(); ++tries) {
         int file = openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600);
         if (file < 0) return;  // the whole folder was deleted or unmounted
@@ -221,7 +221,7 @@ int SingleInstance::next_guest() {
             char news[4096];
             while (read(lock_changes, news, sizeof news) > 0) {
             }
-            keep_place();
+            keep_lock();
         }
         if (sources[0].revents) return accept4(door, nullptr, nullptr, SOCK_CLOEXEC);
     }

@@ -50,7 +50,7 @@ class SingleInstance {
     bool write_door_name();
     bool is_lock_in_place() const;
     void watch_lock();
-    void keep_place();
+    void keep_lock();
     int next_guest();  // waits for a later start, and meanwhile checks the lock file
     bool hand_over(const std::vector<std::string>& arguments);
     // Handles later starts until the socket is closed. `errno` then contains the reason.
