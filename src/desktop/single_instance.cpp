@@ -89,7 +89,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
         }
         if (is_free || !is_known) {
             role = Role::first;
-            open_door();
+            open_socket_for_starts();
             return;
         }
     }
@@ -117,7 +117,7 @@ bool SingleInstance::take_lock() {
 
 // Opens a socket for later starts. Its name is written into the lock file, because a start in another session
 // could not find the socket otherwise.
-void SingleInstance::open_door() {
+void SingleInstance::open_socket_for_starts() {
     door = open_socket();
     auto address = address_of(door_name);
     unlink(address.sun_path);

@@ -46,7 +46,7 @@ class SingleInstance {
   private:
     bool take_lock();
     pid_t lock_holder() const;  // the process that has the lock; 0 = none, or not visible to this process
-    void open_door();
+    void open_socket_for_starts();
     bool write_door_name();
     bool is_lock_in_place() const;
     void watch_lock();
