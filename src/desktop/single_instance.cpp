@@ -73,11 +73,11 @@ pid_t holder_of(int lock) {
 
 }  // namespace
 
-SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_name,
+SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& socket_name,
                                const std::vector<std::string>& arguments)
     : folder(open(data_dir.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
       lock(openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600)),
-      door_name(door_name) {
+      socket_name(socket_name) {
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         bool is_free = take_lock();
@@ -119,19 +119,19 @@ bool SingleInstance::take_lock() {
 // could not find the socket otherwise.
 void SingleInstance::open_socket_for_starts() {
     door = open_socket();
-    auto address = address_of(door_name);
+    auto address = address_of(socket_name);
     unlink(address.sun_path);
     if (bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(door, 16) != 0 ||
-        ftruncate(lock, 0) != 0 || !write_door_name())
+        ftruncate(lock, 0) != 0 || !write_socket_name())
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
     lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     watch_lock();
     keep_lock();  // another process may have replaced the lock file just before
 }
 
-bool SingleInstance::write_door_name() {
-    const auto size = ssize_t(door_name.size());
-    return pwrite(lock, door_name.data(), door_name.size(), 0) == size && ftruncate(lock, size) == 0;
+bool SingleInstance::write_socket_name() {
+    const auto size = ssize_t(socket_name.size());
+    return pwrite(lock, socket_name.data(), socket_name.size(), 0) == size && ftruncate(lock, size) == 0;
 }
 
 void SingleInstance::watch_lock() {
@@ -157,10 +157,10 @@ void SingleInstance::keep_lock() {
     }
     char name[sizeof(sockaddr_un::sun_path)];
     const auto length = pread(lock, name, sizeof name, 0);
-    if (length >= 0 && std::string_view(name, std::size_t(length)) == door_name) return;
+    if (length >= 0 && std::string_view(name, std::size_t(length)) == socket_name) return;
     // If two computers share the folder, each would overwrite the other's name for ever. So the number of
     // rewrites is limited.
-    if (rewrites_left > 0 && write_door_name()) --rewrites_left;
+    if (rewrites_left > 0 && write_socket_name()) --rewrites_left;
 }
 
 bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
@@ -168,7 +168,7 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     auto length = pread(lock, name, sizeof name, 0);
     // The name is missing if the disk was full. Then only starts in the same session can find the first
     // process.
-    const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : door_name);
+    const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : socket_name);
     int socket = open_socket();
     limit_waiting(socket, patience);
     std::string text = json_text(arguments);

@@ -17,9 +17,9 @@ class SingleInstance {
 
     // Takes the lock, or passes the arguments on to the process that has it. Waits if that process is just
     // starting or ending. The lock is a file in `data_dir`, and also works across several sessions of the
-    // user. `door_name` is the socket on which this process listens for later starts. It is in a folder that
-    // only the user can access.
-    SingleInstance(const fs::path& data_dir, const fs::path& door_name,
+    // user. `socket_name` is the socket on which this process listens for later starts. It is in a folder
+    // that only the user can access.
+    SingleInstance(const fs::path& data_dir, const fs::path& socket_name,
                    const std::vector<std::string>& arguments);
     ~SingleInstance();
     SingleInstance(const SingleInstance&) = delete;
@@ -47,7 +47,7 @@ class SingleInstance {
     bool take_lock();
     pid_t lock_holder() const;  // the process that has the lock; 0 = none, or not visible to this process
     void open_socket_for_starts();
-    bool write_door_name();
+    bool write_socket_name();
     bool is_lock_in_place() const;
     void watch_lock();
     void keep_lock();
@@ -60,7 +60,7 @@ class SingleInstance {
     int lock = -1;
     int lock_changes = -1;  // reports when another program replaces, deletes or changes the lock file
     int rewrites_left = 10;
-    std::string door_name;
+    std::string socket_name;
     int door = -1;
     std::jthread listener;
 };
