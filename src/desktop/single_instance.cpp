@@ -103,11 +103,11 @@ SingleInstance::~SingleInstance() {
 }
 
 void SingleInstance::stop_listening() {
-    if (door < 0) return;
+    if (listener_socket < 0) return;
     listener.request_stop();
-    shutdown(door, SHUT_RDWR);  // makes the waiting `accept` return
+    shutdown(listener_socket, SHUT_RDWR);  // makes the waiting `accept` return
     if (listener.joinable()) listener.join();
-    close(std::exchange(door, -1));
+    close(std::exchange(listener_socket, -1));
 }
 
 // The system releases the lock when the process ends, even if it crashes.
@@ -118,11 +118,11 @@ bool SingleInstance::take_lock() {
 // Opens a socket for later starts. Its name is written into the lock file, because a start in another session
 // could not find the socket otherwise.
 void SingleInstance::open_socket_for_starts() {
-    door = open_socket();
+    listener_socket = open_socket();
     auto address = address_of(socket_name);
     unlink(address.sun_path);
-    if (bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(door, 16) != 0 ||
-        ftruncate(lock, 0) != 0 || !write_socket_name())
+    if (bind(listener_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+        ::listen(listener_socket, 16) != 0 || ftruncate(lock, 0) != 0 || !write_socket_name())
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
     lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     watch_lock();
@@ -214,7 +214,7 @@ void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second
 
 int SingleInstance::next_guest() {
     for (;;) {
-        pollfd sources[]{{door, POLLIN, 0}, {lock_changes, POLLIN, 0}};
+        pollfd sources[]{{listener_socket, POLLIN, 0}, {lock_changes, POLLIN, 0}};
         poll(sources, std::size(sources), -1);
         if (sources[1].revents) {
             std::this_thread::sleep_for(300ms);  // another program may be deleting the whole folder now
@@ -223,7 +223,7 @@ int SingleInstance::next_guest() {
             }
             keep_lock();
         }
-        if (sources[0].revents) return accept4(door, nullptr, nullptr, SOCK_CLOEXEC);
+        if (sources[0].revents) return accept4(listener_socket, nullptr, nullptr, SOCK_CLOEXEC);
     }
 }
 

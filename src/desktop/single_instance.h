@@ -61,7 +61,7 @@ class SingleInstance {
     int lock_changes = -1;  // reports when another program replaces, deletes or changes the lock file
     int rewrites_left = 10;
     std::string socket_name;
-    int door = -1;
+    int listener_socket = -1;
     std::jthread listener;
 };
 
