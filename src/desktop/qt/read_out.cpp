@@ -122,7 +122,7 @@ Voice& voice() {
 
 }  // namespace
 
-void tell_place(QWidget& window) {
+void report_focus(QWidget& window) {
     auto* view = QAccessible::queryAccessibleInterface(&window);
     auto* place = view ? view->focusChild() : nullptr;
     if (!place || place == view || place->role() == QAccessible::WebDocument) return;

@@ -14,6 +14,6 @@ void read_out_to_new_reader(const QString& text);
 
 // Call this when the user comes back to a window, so that a screen reader names the focused element. The
 // browser reports the focus only when it moves within the page.
-void tell_place(QWidget& window);
+void report_focus(QWidget& window);
 
 }  // namespace kq

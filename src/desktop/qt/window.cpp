@@ -641,7 +641,7 @@ bool Window::event(QEvent* event) {
             // Wait until the screen reader has begun to read the window's title.
             if (tells_screen_readers())
                 QTimer::singleShot(200, this, [this] {
-                    if (isActiveWindow()) tell_place(*this);
+                    if (isActiveWindow()) report_focus(*this);
                 });
             [[fallthrough]];
         case QEvent::WindowStateChange:
