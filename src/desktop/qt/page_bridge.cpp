@@ -11,7 +11,7 @@
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
-#include "desktop/qt/screen_reader.h"
+#include "desktop/qt/screen_reader_watch.h"
 
 extern "C" const char kq_page_bridge[], kq_page_bridge_end[];  // the text of page_bridge.js
 

@@ -39,7 +39,7 @@
 #include "desktop/qt/notices.h"
 #include "desktop/qt/profiles.h"
 #include "desktop/qt/schemes.h"
-#include "desktop/qt/screen_reader.h"
+#include "desktop/qt/screen_reader_watch.h"
 #include "desktop/qt/table_guard.h"
 #include "desktop/qt/tray_icon.h"
 #include "desktop/qt/window.h"
@@ -564,7 +564,7 @@ class QtDesktop : public Desktop {
     Runtime& runtime;
     const DesktopCallbacks& callbacks;
     const Assets& assets;
-    ScreenReader screen_reader;
+    ScreenReaderWatch screen_reader;
     Profiles profiles{[this](QWebEngineProfile& profile) { prepare_profile(profile); }};
     OpenWindows windows;
     BlobWatch blobs{{.profiles = [this] { return profiles_of_others(); },

@@ -26,7 +26,7 @@
 #include "desktop/qt/menus.h"
 #include "desktop/qt/read_out.h"
 #include "desktop/qt/schemes.h"
-#include "desktop/qt/screen_reader.h"
+#include "desktop/qt/screen_reader_watch.h"
 #include "platform/keyboard.h"
 
 namespace kq {

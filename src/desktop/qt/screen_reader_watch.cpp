@@ -1,4 +1,4 @@
-#include "desktop/qt/screen_reader.h"
+#include "desktop/qt/screen_reader_watch.h"
 
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -30,7 +30,7 @@ bool tells_screen_readers() {
     return qEnvironmentVariableIsSet(engine_switch);
 }
 
-ScreenReader::ScreenReader() {
+ScreenReaderWatch::ScreenReaderWatch() {
     auto bus = QDBusConnection::sessionBus();
     auto question = QDBusMessage::createMethodCall(service, object, properties, "GetAll") << status;
     question.setAutoStartService(false);  // a running screen reader has already started the service
@@ -40,7 +40,7 @@ ScreenReader::ScreenReader() {
     bus.connect(service, object, properties, "PropertiesChanged", this, SLOT(change(QString, QVariantMap)));
 }
 
-void ScreenReader::change(const QString& interface, const QVariantMap& now) {
+void ScreenReaderWatch::change(const QString& interface, const QVariantMap& now) {
     if (is_told || interface != status || !is_on(now)) return;
     is_told = true;
     const QString news = text(lookup_translation("start.screenReader"));

@@ -9,11 +9,11 @@ bool tells_screen_readers();  // whether the browser sends our pages' content to
 // The browser supports screen readers only if it was started with an option. That option makes scrolling in a
 // conversation a third more expensive. So it is set only if a screen reader is running. If one starts later,
 // the user is told to restart the program.
-class ScreenReader : public QObject {
+class ScreenReaderWatch : public QObject {
     Q_OBJECT
 
   public:
-    ScreenReader();  // create this object before the browser starts
+    ScreenReaderWatch();  // create this object before the browser starts
 
   private Q_SLOTS:
     void change(const QString& interface, const QVariantMap& now);
