@@ -61,7 +61,7 @@ void expect_window() {
     last_click = Clock::now();
 }
 
-bool is_window_expected() {
+bool take_expected_window() {
     auto click = std::exchange(last_click, {});
     return click && Clock::now() - *click < patience_with_page;
 }

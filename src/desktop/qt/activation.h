@@ -16,7 +16,7 @@ void use_activation(const std::string& token);
 void expect_window();
 // Whether `expect_window` was called just now. Then the next window must come to the front by any means.
 // Returns true only once for each call.
-bool is_window_expected();
+bool take_expected_window();
 
 // Whether the user can see it if a window's button flashes in the taskbar. False on Wayland, where programs
 // cannot request that, and while a window covers the whole screen.

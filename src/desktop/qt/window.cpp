@@ -394,7 +394,7 @@ void Window::change(const WindowChange& change) {
         // Without an activation token, only `come_back` can bring the window to the front. Our own windows
         // may use it: they request the focus only if the user wants them, and the user may have minimised
         // them. After a click the window must appear quickly, because the user begins to type.
-        const bool is_expected = is_window_expected();
+        const bool is_expected = take_expected_window();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
             if (is_expected) patience = std::chrono::milliseconds(100);
