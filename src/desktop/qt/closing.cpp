@@ -30,7 +30,7 @@ void Closing::page_has_heard() {
     if (stage == Stage::telling_page) stage = Stage::open;
 }
 
-bool Closing::is_left_to_page() {
+bool Closing::ask_page_to_close() {
     if (!is_held || stage == Stage::page_agrees || stage == Stage::over) return false;
     if (stage == Stage::telling_page) return true;
     stage = Stage::telling_page;

@@ -24,7 +24,7 @@ class Closing : public QObject {
     void page_begins();         // a new page has replaced the old one, whose questions no longer count
     void hold(bool on);         // whether the page may have to ask the user
     void page_has_heard();      // the page will close the window when the user has answered
-    bool is_left_to_page();     // call this in a close event; true = the page decides
+    bool ask_page_to_close();   // call this in a close event; true = the page decides
     void close_with_page();     // the page has agreed
     void close_without_page();  // does not ask the page
 

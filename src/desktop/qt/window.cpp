@@ -525,7 +525,7 @@ void Window::open_menu(QMenu& menu, QPoint place) {
 
 void Window::closeEvent(QCloseEvent* event) {
     const bool has_page = page_watch && !page_watch->is_gone();
-    if (has_page && closing.is_left_to_page()) return event->ignore();
+    if (has_page && closing.ask_page_to_close()) return event->ignore();
     if (closing.is_over() || !keep_on_close) {
         user_closes = !closing.is_over() && !page_closes;
         return event->accept();
