@@ -133,7 +133,7 @@ void GuardedPage::limit_others() {
         script.setSourceCode(text(world().script));
         scripts().insert(script);
     }
-    connect(this, &QWebEnginePage::urlChanged, this, &GuardedPage::weigh);
+    connect(this, &QWebEnginePage::urlChanged, this, &GuardedPage::count_address);
     auto* minute = new QTimer(this);
     minute->callOnTimeout([this] { weight = lines = links = 0; });
     minute->start(std::chrono::minutes(1));
@@ -150,7 +150,7 @@ void GuardedPage::keep_quiet_when_left() {
 }
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) {
-    if (!is_ours(world())) weigh(address);
+    if (!is_ours(world())) count_address(address);
     // Only URLs with these schemes are shown here. For any other scheme, the system would start another
     // program, even if a hidden frame requests the URL.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
@@ -186,7 +186,7 @@ void GuardedPage::leave_by(const QString& address) {
 
 // Adds up the length of all URLs that a page and its frames use. The browser needs seconds to parse a URL of
 // some megabytes, and a page could block the program with one after the other.
-void GuardedPage::weigh(const QUrl& address) {
+void GuardedPage::count_address(const QUrl& address) {
     weight += address.toEncoded().size();
     if (weight > most_weight) Q_EMIT holds_up_program();
 }

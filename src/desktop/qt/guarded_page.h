@@ -48,7 +48,7 @@ class GuardedPage : public QWebEnginePage {
     void limit_others();
     void keep_quiet_when_left();
     void open_new_window(QWebEngineNewWindowRequest& request);
-    void weigh(const QUrl& address);
+    void count_address(const QUrl& address);
     bool is_endless(const QString& address) const;
     void leave_by(const QString& address);
     const PageWorld& world() const { return window.world; }
