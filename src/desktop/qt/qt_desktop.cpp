@@ -444,7 +444,7 @@ class QtDesktop : public Desktop {
 
     Window* add_window(const WindowOptions& options) {
         Window* window = take_window(options.world);
-        window->become(options);
+        window->assign(options);
         if (options.world.open_link)
             window->page()->open_link = [this, label = options.label,
                                          open = options.world.open_link](const QString& address) {

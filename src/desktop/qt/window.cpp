@@ -153,7 +153,7 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     });
 }
 
-void Window::become(WindowOptions options) {
+void Window::assign(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);

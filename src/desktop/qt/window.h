@@ -26,7 +26,7 @@ class Window : public QWebEngineView {
 
     // Turns a preloaded page into a window with a label. Before that, the page has no label and reports no
     // events.
-    void become(WindowOptions options);
+    void assign(WindowOptions options);
     bool is_drawn() const { return has_drawn; }
 
     void connect_page(Runtime& runtime);  // connects the page to its world's `door`
