@@ -55,7 +55,7 @@ void open_dialog(QDialog* dialog, Window* window) {
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     if (!window || is_ours(window->world())) return dialog->open();
     dialog->setWindowIcon(window->windowIcon());
-    show_as(window->world(), *dialog, [&] { window->ask(dialog); });
+    show_as(window->world(), *dialog, [&] { window->show_question(dialog); });
 }
 
 // Returns how wide the dialog must be to show its whole title. The title tells the user who is asking, and

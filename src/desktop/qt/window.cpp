@@ -498,7 +498,7 @@ std::chrono::nanoseconds Window::work() const {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-void Window::ask(QDialog* dialog) {
+void Window::show_question(QDialog* dialog) {
     open_question = dialog;
     if (page_fills_screen) triggerPageAction(QWebEnginePage::ExitFullScreen);
     dialog->setWindowModality(Qt::NonModal);

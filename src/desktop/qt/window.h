@@ -40,7 +40,7 @@ class Window : public QWebEngineView {
     void change(const WindowChange& change);
     // Shows a dialog for which the window's page waits. The user can still close the window, even if the page
     // asks one question after the other.
-    void ask(QDialog* dialog);
+    void show_question(QDialog* dialog);
     void open_menu(QMenu& menu, QPoint place);
     void close_now() { closing.close_without_page(); }
     WindowState state() const;
