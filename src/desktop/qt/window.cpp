@@ -597,11 +597,11 @@ void Window::come_back() {
 // Tiling desktops do not really minimise windows. But the page has already been hidden, so the user would see
 // an empty window. This function shows the page again. On Wayland even Qt thinks that the window was
 // minimised and restored.
-void Window::stay_in_sight(int look, int more_looks) {
+void Window::restore_if_still_active(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
     // On a busy machine the event about the lost focus may arrive late, so check several times.
     if (more_looks > 0)
-        return QTimer::singleShot(200, this, [=, this] { stay_in_sight(look, more_looks - 1); });
+        return QTimer::singleShot(200, this, [=, this] { restore_if_still_active(look, more_looks - 1); });
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     if (!page()->isVisible()) page()->setVisible(true);
 }
@@ -646,7 +646,8 @@ bool Window::event(QEvent* event) {
             [[fallthrough]];
         case QEvent::WindowStateChange:
             // Check for three seconds. A window that is really minimised loses the focus within this time.
-            QTimer::singleShot(1000, this, [this, look = ++newest_look] { stay_in_sight(look, 10); });
+            QTimer::singleShot(1000, this,
+                               [this, look = ++newest_look] { restore_if_still_active(look, 10); });
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);

@@ -74,7 +74,7 @@ class Window : public QWebEngineView {
     void end_rehearsal();
     void place(const WindowChange& change);
     void colour_page();
-    void stay_in_sight(int look, int more_looks);
+    void restore_if_still_active(int look, int more_looks);
     void take_last_picture();
     void come_back();
     void find_owner();
@@ -95,7 +95,7 @@ class Window : public QWebEngineView {
     bool opens_when_drawn = false;
     bool is_put_away = false;  // the desktop may not show the window when it requests the focus
     bool is_called = false;    // the program has requested the focus, and has not hidden the window since
-    int newest_look = 0;       // see `stay_in_sight`
+    int newest_look = 0;       // see `restore_if_still_active`
     bool keep_on_close = false;
     bool page_closes = false, user_closes = false;  // who closes the window; both false = the program
     Closing closing{this};
