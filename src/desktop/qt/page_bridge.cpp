@@ -81,7 +81,7 @@ PageBridge::PageBridge(QWebEnginePage* page, PageWorld page_world, Runtime& runt
     }
     connect(page, &QWebEnginePage::renderProcessTerminated, this, &PageBridge::begin);
     late.setSingleShot(true);
-    late.callOnTimeout(this, &PageBridge::hold_nobody_up);
+    late.callOnTimeout(this, &PageBridge::stop_waiting_for_page);
 }
 
 void PageBridge::name(std::string new_window, std::string new_route) {
@@ -100,7 +100,7 @@ void PageBridge::begin() {
     listening = false;
     incoming.clear();
     outgoing.clear();
-    hold_nobody_up();
+    stop_waiting_for_page();
     under_way.clear();
     hangs = false;
     late.stop();
@@ -125,7 +125,7 @@ PageBridge::Event PageBridge::take_first() {
     return first;
 }
 
-void PageBridge::hold_nobody_up() {
+void PageBridge::stop_waiting_for_page() {
     hangs = true;
     for (Event& event : under_way) event.backlog.reset();
     for (Event& event : events) event.backlog.reset();

@@ -100,7 +100,7 @@ class PageBridge : public QObject {
               const QString& value, const QString& file);
     void pass_on_events();
     Event take_first();
-    void hold_nobody_up();
+    void stop_waiting_for_page();
 
     QWebEnginePage* page;
     std::string window, route;
