@@ -547,15 +547,16 @@ void Window::dragEnterEvent(QDragEnterEvent* event) {
     const QMimeData* data = event->mimeData();
     const QList<QUrl> addresses = data->urls();
     const bool has_files = std::ranges::any_of(addresses, &QUrl::isLocalFile);
-    knows_drag = (!data->hasUrls() || !addresses.isEmpty()) && (!has_files || may_bring_files(*event));
-    knows_drag ? QWebEngineView::dragEnterEvent(event) : event->ignore();
+    browser_knows_drag =
+        (!data->hasUrls() || !addresses.isEmpty()) && (!has_files || may_bring_files(*event));
+    browser_knows_drag ? QWebEngineView::dragEnterEvent(event) : event->ignore();
 }
 
 // The browser gives the page the names of dropped files, but not their paths. The page would have to read
 // whole files into its memory. So the window also sends the paths to the page, and the program reads the
 // files.
 void Window::dropEvent(QDropEvent* event) {
-    if (!std::exchange(knows_drag, false)) return event->ignore();
+    if (!std::exchange(browser_knows_drag, false)) return event->ignore();
     Json paths = Json::array();
     for (const QUrl& address : event->mimeData()->urls())
         if (address.isLocalFile()) paths.push_back(address.toLocalFile().toStdString());

@@ -89,8 +89,8 @@ class Window : public QWebEngineView {
     QPointer<Window> owner;
     QPointer<QDialog> open_question;
     QColor background;
-    bool knows_drag = false;  // whether the browser knows what the user drags over the window
-    bool has_drawn = false;   // the page has drawn at least once
+    bool browser_knows_drag = false;  // whether the browser knows what the user drags over the window
+    bool has_drawn = false;           // the page has drawn at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
     bool is_put_away = false;  // the desktop may not show the window when it requests the focus
