@@ -388,7 +388,7 @@ class QtDesktop : public Desktop {
         if (!dead || !dead->comes_back()) return;
         Time now = Clock::now();
         Time& last = revived[label];
-        if (now - last < seconds(30)) return dead->wait_for_click();
+        if (now - last < seconds(30)) return dead->offer_reload();
         last = now;
         QTimer::singleShot(500, dead, &Window::load_again);
     }

@@ -246,7 +246,7 @@ void Window::load_again() {
     page_watch->load_again();
 }
 
-void Window::wait_for_click() {
+void Window::offer_reload() {
     if (way_back) return;
     way_back = new QPushButton(text(lookup_translation("lostPage.again")), this);
     way_back->setFlat(true);

@@ -31,8 +31,8 @@ class Window : public QWebEngineView {
 
     void connect_page(Runtime& runtime);  // connects the page to its world's `door`
     void load_page();
-    void load_again();      // also after the page has crashed
-    void wait_for_click();  // the page crashes again and again, so the user has to click a button to load it
+    void load_again();    // also after the page has crashed
+    void offer_reload();  // the page crashes again and again, so the user has to click a button to load it
     void belong_to(Window* owner);
     void open();
     void open_when_drawn();  // opens the window when the page has drawn, so that the user never sees it empty
