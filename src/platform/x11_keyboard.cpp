@@ -155,7 +155,7 @@ class X11Keyboard : public Keyboard {
                 return;
             }
             pollfd ready[] = {{xcb_get_file_descriptor(connection), POLLIN, 0}, {wake_up, POLLIN, 0}};
-            const bool hung = std::exchange(screen_hangs, is_screen_silent());
+            const bool hung = std::exchange(screen_hangs, check_for_hang());
             if (hung != screen_hangs) report();
             ::poll(ready, 2, reported.empty() ? -1 : 1000);
             if (ready[1].revents) {
@@ -167,7 +167,7 @@ class X11Keyboard : public Keyboard {
 
     // Whether the X server has stopped answering. While a watched key is pressed, the X server gets a request
     // every second.
-    bool is_screen_silent() {
+    bool check_for_hang() {
         auto now = std::chrono::steady_clock::now();
         void* answer = nullptr;
         if (question && xcb_poll_for_reply(connection, *question, &answer, nullptr)) question.reset();
