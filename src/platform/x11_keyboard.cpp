@@ -170,14 +170,15 @@ class X11Keyboard : public Keyboard {
     bool check_for_hang() {
         auto now = std::chrono::steady_clock::now();
         void* answer = nullptr;
-        if (question && xcb_poll_for_reply(connection, *question, &answer, nullptr)) question.reset();
+        if (pending_request && xcb_poll_for_reply(connection, *pending_request, &answer, nullptr))
+            pending_request.reset();
         std::free(answer);
-        if (!question && !reported.empty() && now - asked >= std::chrono::seconds(1)) {
-            question = xcb_get_input_focus(connection).sequence;
+        if (!pending_request && !reported.empty() && now - asked >= std::chrono::seconds(1)) {
+            pending_request = xcb_get_input_focus(connection).sequence;
             xcb_flush(connection);
             asked = now;
         }
-        return question && now - asked >= std::chrono::seconds(3);
+        return pending_request && now - asked >= std::chrono::seconds(3);
     }
 
     void take_watch() {
@@ -327,7 +328,7 @@ class X11Keyboard : public Keyboard {
     std::map<Button, std::set<KeyCode>> pressed;
     std::set<KeyCode> reported;
     bool is_in_front = false, screen_hangs = false;
-    std::optional<unsigned> question;  // number of the request that has no reply yet
+    std::optional<unsigned> pending_request;  // number of the request that has no reply yet
     std::chrono::steady_clock::time_point asked;
 
     std::mutex lock;
