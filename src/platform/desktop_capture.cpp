@@ -50,9 +50,9 @@ struct Choice {
 
 // Makes the desktop ask the user what to capture. The desktop's portal answers each request with a signal
 // after the user has decided.
-class Question {
+class PortalRequest {
   public:
-    explicit Question(std::stop_token stop) : stop(std::move(stop)) {}
+    explicit PortalRequest(std::stop_token stop) : stop(std::move(stop)) {}
 
     Result<Choice> ask() {
         sd_bus* opened = nullptr;
@@ -123,7 +123,7 @@ class Question {
     }
 
     static int answered(sd_bus_message* message, void* data, sd_bus_error*) {
-        auto& self = *static_cast<Question*>(data);
+        auto& self = *static_cast<PortalRequest*>(data);
         if (!std::string_view(sd_bus_message_get_path(message)).ends_with("/" + self.request)) return 0;
         std::uint32_t refusal = 0;
         sd_bus_message_read(message, "u", &refusal);
@@ -380,7 +380,7 @@ class DesktopCaptureSystem : public CaptureSystem {
         return {{{CaptureTarget::screen, 0}, lookup_translation("capture.screenOrWindow"), {}, {}}};
     }
     Result<std::unique_ptr<Capture>> open(CaptureTarget, std::stop_token stop) override {
-        return std::make_unique<DesktopCapture>(TRY(Question(std::move(stop)).ask()));
+        return std::make_unique<DesktopCapture>(TRY(PortalRequest(std::move(stop)).ask()));
     }
 };
 
