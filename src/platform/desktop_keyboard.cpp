@@ -268,8 +268,8 @@ class DesktopKeyboard : public Keyboard {
         auto [last, is_first] = started_again.try_emplace(name, now);
         if (!is_first && now - std::exchange(last->second, now) < std::chrono::minutes(1)) return;
         sd_bus_call_method_async(bus, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus",
-                                 "org.freedesktop.DBus", "StartServiceByName", on<&DesktopKeyboard::taken>,
-                                 this, "su", name.c_str(), 0);
+                                 "org.freedesktop.DBus", "StartServiceByName",
+                                 on<&DesktopKeyboard::log_refusal>, this, "su", name.c_str(), 0);
     }
 
     // Treats all pressed keys as released, because the desktop does not report their release now. First this
@@ -319,9 +319,9 @@ class DesktopKeyboard : public Keyboard {
         return Message(message);
     }
     void send(const Message& message) {
-        sd_bus_call_async(bus, nullptr, message.get(), on<&DesktopKeyboard::taken>, this, 0);
+        sd_bus_call_async(bus, nullptr, message.get(), on<&DesktopKeyboard::log_refusal>, this, 0);
     }
-    void taken(sd_bus_message* reply) {
+    void log_refusal(sd_bus_message* reply) {
         auto error = sd_bus_message_get_error(reply);
         if (error) log_warning("[hotkeys] the desktop refuses shortcuts: " + std::string(error->message));
     }
