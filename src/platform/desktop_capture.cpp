@@ -268,7 +268,7 @@ class DesktopCapture : public Capture {
         if (id != SPA_PARAM_Format) return;
         // In newer versions of PipeWire, only a missing format tells that the source has closed. The format
         // is also missing for a moment before each change of size, so wait a little.
-        self.gone = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
+        self.closed_at = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
         if (!param) return;
         spa_format_video_raw_parse(param, &self.format);
         std::uint8_t memory[512];
@@ -317,7 +317,7 @@ class DesktopCapture : public Capture {
                 end = CaptureEnd::failed;
                 return;
             }
-            if (gone && now >= *gone) {
+            if (closed_at && now >= *closed_at) {
                 end = CaptureEnd::source_closed;
                 return;
             }
@@ -325,7 +325,7 @@ class DesktopCapture : public Capture {
                 due = now < due + interval ? due + interval : now + interval;
                 show(now);
             }
-            auto next = newest ? std::optional(due) : gone ? gone : latest;
+            auto next = newest ? std::optional(due) : closed_at ? closed_at : latest;
             auto patience =
                 next ? std::chrono::ceil<std::chrono::milliseconds>(*next - Clock::now()).count() : -1;
             pollfd ready[] = {{pw_loop_get_fd(loop), POLLIN, 0},
@@ -366,7 +366,7 @@ class DesktopCapture : public Capture {
     pw_buffer* newest = nullptr;
     bool has_begun = false;
     // The time at which a missing source counts as closed, unless it returns before.
-    std::optional<Clock::time_point> gone;
+    std::optional<Clock::time_point> closed_at;
     std::optional<CaptureEnd> end;
 
     const int wake_up = ::eventfd(0, EFD_CLOEXEC);
