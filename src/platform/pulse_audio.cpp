@@ -239,7 +239,7 @@ class PulseStream : public AudioStream {
     // stays there. Otherwise it counts as lost. The server also moves recordings if a loudspeaker's sound
     // becomes the default input, and nobody wants to transmit that. `devices` are all devices of the same
     // kind.
-    void find_place(const std::vector<Device>& devices, std::uint32_t default_speaker) {
+    void follow_move(const std::vector<Device>& devices, std::uint32_t default_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
             const Device* found = find_by(devices, &Device::index, index);
@@ -693,8 +693,8 @@ class PulseAudio : public AudioSystem {
             look_at_devices();
         else
             for (PulseStream* stream : streams.all)
-                stream->find_place(stream->records() ? known->inputs : known->outputs,
-                                   known->default_speaker);
+                stream->follow_move(stream->records() ? known->inputs : known->outputs,
+                                    known->default_speaker);
         tell_changes();
         pa_threaded_mainloop_signal(loop, 0);
     }
