@@ -18,7 +18,7 @@ class DeviceNames {
     // Makes the names of all devices unique. A `Device` has an `id` that never changes and a `name` that
     // users see. Call this whenever the list of devices may have changed.
     template <class Device>
-    void tell_apart(std::vector<Device>& devices) {
+    void make_names_unique(std::vector<Device>& devices) {
         auto numbered = [](const std::string& name, int number) {
             return number == 1 ? name : name + " (" + std::to_string(number) + ")";
         };

@@ -680,8 +680,8 @@ class PulseAudio : public AudioSystem {
 
     void devices_known() {
         looking = false;
-        input_names.tell_apart(found.inputs);
-        output_names.tell_apart(found.outputs);
+        input_names.make_names_unique(found.inputs);
+        output_names.make_names_unique(found.outputs);
         Json names{{"inputs", input_names.owners}, {"outputs", output_names.owners}};
         if (keep_names && names != kept_names) keep_names(kept_names = std::move(names));
         known = std::move(found);

@@ -22,7 +22,7 @@ TEST(DeviceNames, EachDeviceKeepsItsOwn) {
              {"abc", "a: Headset (3), b: Headset (2), c: Headset"}}) {
         std::vector<Device> devices;
         for (char id : ids) devices.push_back({{id}, "Headset"});
-        names.tell_apart(devices);
+        names.make_names_unique(devices);
         std::string called;
         for (auto& [id, name] : devices) called += (called.empty() ? "" : ", ") + id + ": " + name;
         EXPECT_EQ(called, wanted);
@@ -31,7 +31,7 @@ TEST(DeviceNames, EachDeviceKeepsItsOwn) {
     DeviceNames next_start;
     next_start.owners = names.owners;
     std::vector<Device> devices{{"b", "Headset"}};
-    next_start.tell_apart(devices);
+    next_start.make_names_unique(devices);
     EXPECT_EQ(devices[0].name, "Headset (2)");
 }
 
