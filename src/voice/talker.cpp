@@ -281,7 +281,7 @@ bool Talker::is_due() const {
 }
 
 // Whether enough sound is buffered to begin.
-bool Talker::has_waited() {
+bool Talker::try_to_begin() {
     if (is_due()) {
         take_first();
         settle();
@@ -295,7 +295,7 @@ bool Talker::has_waited() {
 }
 
 bool Talker::has_chunk() {
-    if (buffering && !has_waited()) return false;
+    if (buffering && !try_to_begin()) return false;
     while (store.size() < chunk && !ended && !waiting.empty()) take_first();
     if (store.size() >= chunk || ended) return true;
     if (talking && concealed < most_concealed && decoder && decode("", true)) ++concealed;

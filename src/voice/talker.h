@@ -74,7 +74,7 @@ class Talker {
 
     // Functions that decide when to play the sound.
     bool is_due() const;
-    bool has_waited();
+    bool try_to_begin();
     bool has_chunk();
     void begin_to_play();
     void catch_up();
