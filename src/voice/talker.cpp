@@ -207,9 +207,9 @@ void Talker::take(const VoicePacket& packet) {
     store.grow(most + 2 * frame);
     if (new_spurt) decoder.reset();
     if (!prepare_decoder(packet.codec)) return;
-    // Replace lost packets by generated sound, except those that `has_chunk` has already replaced when it was
-    // time to play them. For the last lost packet there is real sound: this packet also contains it in lower
-    // quality.
+    // Replace lost packets by generated sound, except those that `prepare_chunk` has already replaced when it
+    // was time to play them. For the last lost packet there is real sound: this packet also contains it in
+    // lower quality.
     if (!new_spurt && step <= longest_made_up)
         for (int lost = concealed + 1; lost < step; ++lost)
             decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
@@ -251,7 +251,7 @@ bool Talker::decode(std::string_view payload, bool lost) {
 
 std::size_t Talker::play(std::span<float, chunk> samples) {
     bool starts = buffering;
-    if (!has_chunk()) return 0;
+    if (!prepare_chunk()) return 0;
     if (starts) begin_to_play();
     catch_up();
     std::size_t count = store.pop(samples);
@@ -294,7 +294,7 @@ bool Talker::try_to_begin() {
     return !buffering;
 }
 
-bool Talker::has_chunk() {
+bool Talker::prepare_chunk() {
     if (buffering && !try_to_begin()) return false;
     while (store.size() < chunk && !ended && !waiting.empty()) take_first();
     if (store.size() >= chunk || ended) return true;

@@ -75,7 +75,7 @@ class Talker {
     // Functions that decide when to play the sound.
     bool is_due() const;
     bool try_to_begin();
-    bool has_chunk();
+    bool prepare_chunk();
     void begin_to_play();
     void catch_up();
     bool leave_out_pause(std::span<const float> ahead, std::size_t surplus);
