@@ -118,7 +118,7 @@ std::vector<TalkUpdate> Mixer::find_silent(Time now) {
     for (auto& [id, connection] : connections)
         for (auto& [client_id, client] : connection.clients) {
             if (!client.talker) continue;
-            if (client.talker->has_fallen_silent(now)) updates.push_back({id, client_id, false, false});
+            if (client.talker->end_if_silent(now)) updates.push_back({id, client_id, false, false});
             if (!client.talker->is_talking() && now - client.talker->last_heard_of() >= seconds(60))
                 client.talker.reset();
         }

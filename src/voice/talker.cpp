@@ -184,7 +184,7 @@ void Talker::settle(bool all) {
     waiting.erase(waiting.begin(), waiting.begin() + std::ptrdiff_t(done));
 }
 
-bool Talker::has_fallen_silent(Time now) {
+bool Talker::end_if_silent(Time now) {
     auto silence = now - last_packet;
     if (silence > longest_wait_alone) settle(true);
     bool finished = ended && store.empty() && waiting.empty();

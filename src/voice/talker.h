@@ -39,7 +39,7 @@ class Talker {
     std::size_t play(std::span<float, 480> samples);
 
     // Whether the person has stopped talking since the last call. Call this about ten times a second.
-    bool has_fallen_silent(Time now);
+    bool end_if_silent(Time now);
 
     bool is_talking() const { return talking; }
     bool will_be_heard() const { return talking || !store.empty(); }
