@@ -113,7 +113,7 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
     return sounds_follow;
 }
 
-std::vector<TalkUpdate> Mixer::find_silent(Time now) {
+std::vector<TalkUpdate> Mixer::end_silent_talkers(Time now) {
     std::vector<TalkUpdate> updates;
     for (auto& [id, connection] : connections)
         for (auto& [client_id, client] : connection.clients) {

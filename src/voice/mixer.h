@@ -51,7 +51,7 @@ class Mixer {
 
     // Returns all clients that have stopped talking since the last call, and frees memory. Call this about
     // ten times a second.
-    std::vector<TalkUpdate> find_silent(Time now);
+    std::vector<TalkUpdate> end_silent_talkers(Time now);
 
     std::vector<TalkUpdate> remove_connection(const std::string& connection_id);
     std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;

@@ -92,7 +92,7 @@ void Playback::run(const std::function<void()>& then) {
         std::vector<TalkUpdate> silent;
         {
             std::lock_guard guard(mixer_lock);
-            silent = mixer.find_silent(Clock::now());
+            silent = mixer.end_silent_talkers(Clock::now());
         }
         for (TalkUpdate& update : silent) talk(std::move(update));
     }

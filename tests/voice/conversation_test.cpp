@@ -63,7 +63,7 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
             mixer.receive("tab", under_way.begin()->second, now);
             under_way.erase(under_way.begin());
         }
-        if (ms % 100 == 0) mixer.find_silent(now);
+        if (ms % 100 == 0) mixer.end_silent_talkers(now);
         std::array<float, 480> left, right;
         mixer.mix(left, right, 1);
         heard.insert(heard.end(), left.begin(), left.end());

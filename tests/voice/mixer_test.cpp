@@ -195,7 +195,7 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     word.hear();
     EXPECT_EQ(word.left, 0);
     word.now += 500ms;
-    word.mixer.find_silent(word.now);
+    word.mixer.end_silent_talkers(word.now);
     EXPECT_EQ(word.store(), 6);
 
     Listener flooded;
@@ -382,7 +382,7 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
 
     // Hours later the user plugs in a headset. The mixer must not play the old sound then.
     say(0.1f, 1, SoundTurn::next);
-    for (int i = 0; i < 10; ++i) listener.mixer.find_silent(listener.now += 1s);
+    for (int i = 0; i < 10; ++i) listener.mixer.end_silent_talkers(listener.now += 1s);
     say(0.2f, 1, SoundTurn::next);
     EXPECT_THAT(heard(), ElementsAre(20, 0));
 }
@@ -398,14 +398,14 @@ TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
     EXPECT_EQ(speak(1, 101), 100);
     EXPECT_LT(speak(101, 20'000), 100);
     listener.now += 1s;  // people who no longer talk make room for others
-    listener.mixer.find_silent(listener.now);
+    listener.mixer.end_silent_talkers(listener.now);
     EXPECT_EQ(speak(20'000, 20'100), 100);
 }
 
 TEST(Mixer, NoticesWhenASpeakerHasFallenSilent) {
     Listener listener;
     auto speech = packets(5);
-    auto silent = [&] { return listener.mixer.find_silent(listener.now).size(); };
+    auto silent = [&] { return listener.mixer.end_silent_talkers(listener.now).size(); };
     for (auto& packet : speech) listener.receive(packet);
     EXPECT_EQ(listener.mixer.talking_clients("tab"), std::set<std::uint16_t>{7});
     listener.now += 400ms;
@@ -440,7 +440,7 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
         Listener listener;
         silence(listener.mixer);
         for (int spurt = 0; spurt < 2; ++spurt) {
-            listener.mixer.find_silent(listener.now += 2min);
+            listener.mixer.end_silent_talkers(listener.now += 2min);
             for (auto& packet : packets(10)) listener.receive(packet);
             listener.hear(10);
             EXPECT_EQ(listener.left > 0.01f, name.empty()) << name;
