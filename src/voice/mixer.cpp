@@ -172,7 +172,7 @@ void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t cli
     if (change.position) client.position = *change.position;
     if (change.latency_ms)
         client.latency_ms = saturate<std::uint32_t>(clamp_finite(*change.latency_ms, 0.0, 2000.0));
-    if (client.talker) client.talker->keep_in_store(client.wanted_store());
+    if (client.talker) client.talker->set_wanted_store(client.wanted_store());
 }
 
 void Mixer::set_deafened(const std::vector<std::string>& connection_ids) {

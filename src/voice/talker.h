@@ -28,7 +28,7 @@ class Talker {
     Talker(std::size_t wanted, Time now);
 
     // a larger buffer helps against a bad network
-    void keep_in_store(std::size_t samples) { wanted = samples; }
+    void set_wanted_store(std::size_t samples) { wanted = samples; }
 
     // Takes a packet and decodes all packets that can be decoded now. Returns true if the person begins to
     // talk or to whisper, or stops whispering.
