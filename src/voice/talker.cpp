@@ -110,7 +110,7 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
         last_sequence.reset();
     }
     if (!put_in_order(packet)) return false;
-    expect(packet, now);
+    update_due(packet, now);
     settle();
     if (packet.payload.empty()) return false;
     // Only learn from packets that show the network's delay. The first packets after a pause are sent
@@ -146,7 +146,7 @@ bool Talker::put_in_order(const VoicePacket& packet) {
 // Updates `due`. The time at which a word is played must depend on when it was said, and not on late packets.
 // Some clients also send the sound from before their gate opened, all at once. So if one of these first
 // packets has arrived, all of them have been sent.
-void Talker::expect(const VoicePacket& packet, Time now) {
+void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
         // If the first packets were sent together, the next one is sent 20 ms later. Otherwise it is sent 100
         // ms after the first one.

@@ -63,7 +63,7 @@ class Talker {
     // Functions for packets that arrive.
     bool counts_anew(const VoicePacket& packet, Time now) const;
     bool put_in_order(const VoicePacket& packet);
-    void expect(const VoicePacket& packet, Time now);
+    void update_due(const VoicePacket& packet, Time now);
     void settle(bool all = false);
 
     // Functions that decode packets to sound.
