@@ -106,12 +106,12 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     // After a pause the packet counter may begin with any number.
     if (packet.starts_spurt && (!talking || ended)) last_sequence.reset();
     if (counts_anew(packet, now)) {
-        settle(true);
+        decode_waiting(true);
         last_sequence.reset();
     }
     if (!put_in_order(packet)) return false;
     update_due(packet, now);
-    settle();
+    decode_waiting();
     if (packet.payload.empty()) return false;
     // Only learn from packets that show the network's delay. The first packets after a pause are sent
     // together, so their delay means nothing. The same is true if the counter has jumped.
@@ -166,7 +166,7 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
 
 // Decodes the waiting packets in their order. If one is missing, it may still arrive until the buffer is
 // empty.
-void Talker::settle(bool all) {
+void Talker::decode_waiting(bool all) {
     std::size_t done = 0;
     for (; done < waiting.size(); ++done) {
         auto first = waiting[done].sequence;
@@ -186,7 +186,7 @@ void Talker::settle(bool all) {
 
 bool Talker::end_if_silent(Time now) {
     auto silence = now - last_packet;
-    if (silence > longest_wait_alone) settle(true);
+    if (silence > longest_wait_alone) decode_waiting(true);
     bool finished = ended && store.empty() && waiting.empty();
     if (!talking || (silence <= longest_silence && !finished)) return false;
     talking = false;
@@ -284,7 +284,7 @@ bool Talker::is_due() const {
 bool Talker::try_to_begin() {
     if (is_due()) {
         take_first();
-        settle();
+        decode_waiting();
         begun = true;
     }
     buffering = !std::exchange(begun, false) && store.size() < wanted && (!ended || store.empty());

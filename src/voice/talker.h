@@ -64,7 +64,7 @@ class Talker {
     bool counts_anew(const VoicePacket& packet, Time now) const;
     bool put_in_order(const VoicePacket& packet);
     void update_due(const VoicePacket& packet, Time now);
-    void settle(bool all = false);
+    void decode_waiting(bool all = false);
 
     // Functions that decode packets to sound.
     void take(const VoicePacket& packet);
