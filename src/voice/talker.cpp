@@ -178,7 +178,7 @@ void Talker::decode_waiting(bool all) {
         bool begins = buffering && done == 0 && store.size() + std::size_t(left) * frame >= wanted;
         bool too_many = (waiting.size() - done) * frame > wanted + spare;
         if (!all && !has_turn && !complete && !begins && !too_many) break;
-        take(waiting[done]);
+        decode_packet(waiting[done]);
         begun |= begins;
     }
     waiting.erase(waiting.begin(), waiting.begin() + std::ptrdiff_t(done));
@@ -196,7 +196,7 @@ bool Talker::end_if_silent(Time now) {
 
 // --- sound ---
 
-void Talker::take(const VoicePacket& packet) {
+void Talker::decode_packet(const VoicePacket& packet) {
     int step = last_sequence ? distance(*last_sequence, packet.sequence) : 1;
     bool new_spurt = !last_sequence || ended;
     last_sequence = packet.sequence;
@@ -220,7 +220,7 @@ void Talker::take(const VoicePacket& packet) {
 }
 
 void Talker::take_first() {
-    take(waiting.front());
+    decode_packet(waiting.front());
     waiting.erase(waiting.begin());
 }
 

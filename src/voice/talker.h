@@ -67,7 +67,7 @@ class Talker {
     void decode_waiting(bool all = false);
 
     // Functions that decode packets to sound.
-    void take(const VoicePacket& packet);
+    void decode_packet(const VoicePacket& packet);
     void take_first();
     bool prepare_decoder(Codec codec);
     bool decode(std::string_view payload, bool lost);
