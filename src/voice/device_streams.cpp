@@ -80,8 +80,8 @@ std::string choose_device(const std::vector<std::string>& devices, const std::st
 DeviceStreams::DeviceStreams(AudioSystem& audio_, Record record_, std::function<void()> closed_, Mix mix_)
     : audio(audio_), record(std::move(record_)), closed(std::move(closed_)), mix(std::move(mix_)) {}
 
-void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted,
-                         bool connected, Time now) {
+void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, bool microphone_wanted,
+                           bool connected, Time now) {
     {
         std::lock_guard guard(losses->lock);
         for (const std::string& reason : losses->reasons) log_warning(reason);

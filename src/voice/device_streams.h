@@ -57,8 +57,8 @@ class DeviceStreams {
     void devices_changed() { look_again = true; }
     // Call this after each change, and twice a second. A new `generation` means that the user wants to
     // restart the devices. `connected`: others can hear the microphone.
-    void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
-              Time now);
+    void update(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
+                Time now);
 
     void wake() {
         if (output) output->wake();

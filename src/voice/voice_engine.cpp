@@ -290,7 +290,7 @@ void VoiceEngine::run_devices() {
         if (can_transmit) streams.switch_is_on();
         if (devices_changed.exchange(false)) streams.devices_changed();
         bool wanted = is_testing || recorder.is_running() || connected;
-        streams.keep(*current_settings(), device_generation, wanted, connected, Clock::now());
+        streams.update(*current_settings(), device_generation, wanted, connected, Clock::now());
         const bool asks = streams.waits_for_switch();
         if (!std::exchange(has_asked, asks) && asks) outlets.close_microphone();
         muted_in_mixer = streams.is_muted_in_mixer();

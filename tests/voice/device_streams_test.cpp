@@ -29,7 +29,7 @@ struct Room {
 
     void live(std::chrono::milliseconds time) {
         for (auto end = now + time; now < end; now += 100ms)
-            streams.keep(settings, generation, microphone_wanted, microphone_wanted, now);
+            streams.update(settings, generation, microphone_wanted, microphone_wanted, now);
     }
 };
 
