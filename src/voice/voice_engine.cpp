@@ -20,10 +20,10 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::size_t longest_endless_sound = 60;  // in seconds, for sounds that the caller cannot stop
 
-Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool has_end = true) {
+Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool can_be_stopped = true) {
     auto content = read_file(file);
     if (!content) return fail("failure.soundRead", {{"reason", content.error()}});
-    return has_end ? read_wav(*content) : read_wav(*content, longest_endless_sound);
+    return can_be_stopped ? read_wav(*content) : read_wav(*content, longest_endless_sound);
 }
 
 // The volume factor for the voices of others.
