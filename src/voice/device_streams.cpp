@@ -161,7 +161,7 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     const bool is_chosen =
         microphones.contains(before) && (is_told || now - there_since[hearing] > seconds(3));
     if (silenced && before != hearing && !is_chosen) {
-        muted_before = before;
+        replaced_microphone = before;
         waits = true;
     }
     muted = devices.muted_inputs.contains(device);
@@ -201,8 +201,8 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
     if (bool is_device = devices.muted_inputs.contains(choice.input); is_device || devices.program_is_muted)
         notice = make_error("failure.microphoneMuted", {{"device", is_device ? choice.input : product_name}},
                             failure::microphone);
-    if (!muted_before.empty() && muted_before != hearing)
-        notice = make_error("failure.microphoneStaysMuted", {{"device", muted_before}}, "replaced");
+    if (!replaced_microphone.empty() && replaced_microphone != hearing)
+        notice = make_error("failure.microphoneStaysMuted", {{"device", replaced_microphone}}, "replaced");
     return choice;
 }
 

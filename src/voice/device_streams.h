@@ -72,14 +72,14 @@ class DeviceStreams {
     bool waits_for_switch() const { return waits; }
     void switch_is_off() { waits = false; }
     void switch_is_on() {
-        if (!waits && !muted_before.empty()) user_has_looked();
+        if (!waits && !replaced_microphone.empty()) user_has_looked();
     }
 
     Error error() const;  // to show to the user; an empty text means that there is no problem
     // Call this when the user has seen which microphone is in use, so that they need no warning.
     void user_has_looked() {
         missing.clear();
-        muted_before.clear();
+        replaced_microphone.clear();
         look_again = true;
     }
 
@@ -125,7 +125,7 @@ class DeviceStreams {
     bool silenced = false;  // whether others would hear the user if `muted` were false
     // The muted microphone that another one has replaced. Because of that, the program switches its own
     // microphone off.
-    std::string muted_before;
+    std::string replaced_microphone;
     bool waits = false;  // the new microphone stays closed until it is switched off in this program
     // A warning for the user: another microphone has replaced theirs, or the system's mixer has muted theirs.
     Error notice;
