@@ -143,11 +143,11 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
         // No microphone is open now, so the next one will be new to the user. After it is plugged in, the
-        // system needs a moment to make it the default. So do not add it to `seen` yet.
-        std::erase_if(seen, [&](auto& microphone) { return !microphones.contains(microphone); });
+        // system needs a moment to make it the default. So do not add it to `known_microphones` yet.
+        std::erase_if(known_microphones, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }
-    const std::set<std::string> earlier = std::exchange(seen, microphones);
+    const std::set<std::string> earlier = std::exchange(known_microphones, microphones);
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());

@@ -117,7 +117,8 @@ class DeviceStreams {
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
     // Microphones by the names that users see. One device may have several microphones.
-    std::set<std::string> seen;  // microphones that were plugged in when one was last in use, and still are
+    std::set<std::string>
+        known_microphones;  // microphones that were plugged in when one was last in use, and still are
     std::string hearing, spoken_into;  // the current microphone, and the last one that was open for some time
     std::string missing;  // the user has unplugged this one, and may not know that another one replaces it
     std::map<std::string, Time> there_since;
