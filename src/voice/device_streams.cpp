@@ -94,7 +94,7 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     bool other_input = were_lost, other_output = were_lost;
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
-    if (is_time && input) spoken_into = hearing;
+    if (is_time && input) spoken_into = microphone_in_use;
     // With push-to-talk, others hear no microphone before the user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
@@ -135,7 +135,7 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
 // their knowledge. But if they have just plugged in a microphone, they expect it to be used.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
-    if (input && missing.empty()) spoken_into = hearing;
+    if (input && missing.empty()) spoken_into = microphone_in_use;
     // If there are no devices at all, the sound server has ended. The user has not unplugged the microphones.
     if (devices.inputs.empty() && devices.outputs.empty()) return;
     const std::set<std::string> microphones = plugged_in(devices);
@@ -149,18 +149,19 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     }
     const std::set<std::string> earlier = std::exchange(known_microphones, microphones);
     auto several = devices.microphones.find(device);
-    auto before =
-        std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
+    auto before = std::exchange(microphone_in_use,
+                                several == devices.microphones.end() ? device : several->second.front());
     // If the user takes a laptop out of its dock, several microphones disappear one after another. `missing`
     // is the one that the user knows, because they last spoke into it.
-    if (before != hearing) missing = spoken_into != hearing && earlier.contains(hearing) ? spoken_into : "";
+    if (before != microphone_in_use)
+        missing = spoken_into != microphone_in_use && earlier.contains(microphone_in_use) ? spoken_into : "";
     if (microphones.contains(missing)) missing.clear();
 
     // If the old microphone is still plugged in, the user has chosen the new one. That is not true if the new
     // one was plugged in just now, because the sound server needs a moment to make it the default.
     const bool is_chosen =
-        microphones.contains(before) && (is_told || now - there_since[hearing] > seconds(3));
-    if (silenced && before != hearing && !is_chosen) {
+        microphones.contains(before) && (is_told || now - there_since[microphone_in_use] > seconds(3));
+    if (silenced && before != microphone_in_use && !is_chosen) {
         replaced_microphone = before;
         waits = true;
     }
@@ -197,11 +198,11 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
                                         failure::microphone);
     }
     follow_microphone(devices, choice.input, is_told, now);
-    if (!missing.empty() && notice.text.empty()) notice = replaced(missing, hearing);
+    if (!missing.empty() && notice.text.empty()) notice = replaced(missing, microphone_in_use);
     if (bool is_device = devices.muted_inputs.contains(choice.input); is_device || devices.program_is_muted)
         notice = make_error("failure.microphoneMuted", {{"device", is_device ? choice.input : product_name}},
                             failure::microphone);
-    if (!replaced_microphone.empty() && replaced_microphone != hearing)
+    if (!replaced_microphone.empty() && replaced_microphone != microphone_in_use)
         notice = make_error("failure.microphoneStaysMuted", {{"device", replaced_microphone}}, "replaced");
     return choice;
 }

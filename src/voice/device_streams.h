@@ -119,7 +119,8 @@ class DeviceStreams {
     // Microphones by the names that users see. One device may have several microphones.
     std::set<std::string>
         known_microphones;  // microphones that were plugged in when one was last in use, and still are
-    std::string hearing, spoken_into;  // the current microphone, and the last one that was open for some time
+    std::string microphone_in_use,
+        spoken_into;      // the current microphone, and the last one that was open for some time
     std::string missing;  // the user has unplugged this one, and may not know that another one replaces it
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
