@@ -135,7 +135,7 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
 // their knowledge. But if they have just plugged in a microphone, they expect it to be used.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
-    if (input && missing.empty()) spoken_into = microphone_in_use;
+    if (input && unplugged_microphone.empty()) spoken_into = microphone_in_use;
     // If there are no devices at all, the sound server has ended. The user has not unplugged the microphones.
     if (devices.inputs.empty() && devices.outputs.empty()) return;
     const std::set<std::string> microphones = plugged_in(devices);
@@ -151,11 +151,12 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     auto several = devices.microphones.find(device);
     auto before = std::exchange(microphone_in_use,
                                 several == devices.microphones.end() ? device : several->second.front());
-    // If the user takes a laptop out of its dock, several microphones disappear one after another. `missing`
-    // is the one that the user knows, because they last spoke into it.
+    // If the user takes a laptop out of its dock, several microphones disappear one after another.
+    // `unplugged_microphone` is the one that the user knows, because they last spoke into it.
     if (before != microphone_in_use)
-        missing = spoken_into != microphone_in_use && earlier.contains(microphone_in_use) ? spoken_into : "";
-    if (microphones.contains(missing)) missing.clear();
+        unplugged_microphone =
+            spoken_into != microphone_in_use && earlier.contains(microphone_in_use) ? spoken_into : "";
+    if (microphones.contains(unplugged_microphone)) unplugged_microphone.clear();
 
     // If the old microphone is still plugged in, the user has chosen the new one. That is not true if the new
     // one was plugged in just now, because the sound server needs a moment to make it the default.
@@ -198,7 +199,8 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
                                         failure::microphone);
     }
     follow_microphone(devices, choice.input, is_told, now);
-    if (!missing.empty() && notice.text.empty()) notice = replaced(missing, microphone_in_use);
+    if (!unplugged_microphone.empty() && notice.text.empty())
+        notice = replaced(unplugged_microphone, microphone_in_use);
     if (bool is_device = devices.muted_inputs.contains(choice.input); is_device || devices.program_is_muted)
         notice = make_error("failure.microphoneMuted", {{"device", is_device ? choice.input : product_name}},
                             failure::microphone);

@@ -78,7 +78,7 @@ class DeviceStreams {
     Error error() const;  // to show to the user; an empty text means that there is no problem
     // Call this when the user has seen which microphone is in use, so that they need no warning.
     void user_has_looked() {
-        missing.clear();
+        unplugged_microphone.clear();
         replaced_microphone.clear();
         look_again = true;
     }
@@ -120,8 +120,9 @@ class DeviceStreams {
     std::set<std::string>
         known_microphones;  // microphones that were plugged in when one was last in use, and still are
     std::string microphone_in_use,
-        spoken_into;      // the current microphone, and the last one that was open for some time
-    std::string missing;  // the user has unplugged this one, and may not know that another one replaces it
+        spoken_into;                   // the current microphone, and the last one that was open for some time
+    std::string unplugged_microphone;  // the user has unplugged this one, and may not know that another one
+                                       // replaces it
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
     bool silenced = false;  // whether others would hear the user if `muted` were false
