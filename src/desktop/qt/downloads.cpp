@@ -25,7 +25,7 @@ constexpr int most_downloads = 10;  // per minute, for all pages of a world toge
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
     if (!window || window->world().file_dialog_title.empty() || !window->isVisible()) return;
-    if (is_one_too_many(window->world().name)) return;
+    if (!count_download(window->world().name)) return;
 
     MessageDialog failure{.kind = MessageDialog::Kind::error,
                           .window = window->label(),
@@ -103,13 +103,13 @@ void Downloads::tell(MessageDialog failure, const Error& reason) {
     dialogs.show_message(failure, [](auto) {});
 }
 
-bool Downloads::is_one_too_many(const std::string& world) {
+bool Downloads::count_download(const std::string& world) {
     auto& [minute_end, count] = counts[world];
     if (Clock::now() > minute_end) {
         minute_end = Clock::now() + std::chrono::minutes(1);
         count = 0;
     }
-    return ++count > most_downloads;
+    return ++count <= most_downloads;
 }
 
 }  // namespace kq

@@ -20,7 +20,7 @@ class Downloads {
     void save(QWebEngineDownloadRequest& download);
 
   private:
-    bool is_one_too_many(const std::string& world);
+    bool count_download(const std::string& world);  // false = too many downloads in this minute
     // Asks the user where to save the file. If the page's window closes first, `waiting` and the file are
     // deleted.
     Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::wait_for_dialog) wait_for_dialog,
