@@ -25,7 +25,8 @@ endif()
 # Precompiled headers: the headers that nearly every file includes are compiled once, with the code of their
 # inline functions (-fpch-codegen). Each target links to that code, and --gc-sections drops what it does not
 # call. The headers are compiled without timestamps, so that ccache finds them again. A precompiled header
-# only works with equal options, so everything is position-independent, as Qt needs it, and uses threads.
+# only works for files that are compiled with the same options. So all files are compiled with -pthread and
+# with -fPIC, which Qt needs.
 add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
 add_link_options(LINKER:--gc-sections)
 function(kq_common_headers name)
@@ -67,7 +68,8 @@ kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options} -fno-pch-codegen)
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
-# Without SOURCES it takes every .cpp file of the folder. It is built for the programs that use it.
+# Declares a room, which is a static library. Without SOURCES it has every .cpp file of the folder. It is only
+# built if a program that uses it is built.
 function(kq_room folder)
     cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES;SOURCES" ${ARGN})
     string(REPLACE "/" "_" name ${folder})
@@ -94,8 +96,8 @@ endfunction()
 # kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS | SCREEN | FAST])
 #
 # THREADS: also built and run under the thread sanitizer; all others are left out of that build.
-# SCREEN: opens real windows, so it belongs to the release build, and runs on a virtual screen.
-# FAST: tries so much that it belongs to the release build, too.
+# SCREEN: opens real windows. It runs on a virtual screen, and only in the release build.
+# FAST: has so much to compute that it needs optimised code. It also runs only in the release build.
 function(kq_test name)
     cmake_parse_arguments(TEST "THREADS;SCREEN;FAST" "" "SOURCES;USES;LIBRARIES" ${ARGN})
     set(builds check)

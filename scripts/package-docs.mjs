@@ -1,7 +1,7 @@
-// Writes what a Debian package says about itself: node scripts/package-docs.mjs <folder> <version of the package> <its maintainer>
-//   copyright      what the licences of others want to be said wherever their code goes, for all that becomes part of
-//                  the program
-//   changelog.gz   the news of this version
+// Writes two files that a Debian package must contain:
+//   copyright      the licence texts of other people's code that becomes part of the program
+//   changelog.gz   what is new in this version
+// Usage: node scripts/package-docs.mjs <folder> <version of the package> <its maintainer>
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -36,8 +36,8 @@ bool is_here(const Guarded& known) {
     if (content == known.content) return true;
     if (id_of(known.folder) != known.id) return false;
     std::error_code error;
-    // The folder is the same one, so the mark file may be changed or missing. But any other error means that
-    // the disk has failed.
+    // This is still the same folder, so the disk is there, and the mark file may have been changed or
+    // deleted. Any other error at the mark file means that the disk has failed.
     return content || fs::status(known.mark, error).type() == fs::file_type::not_found;
 }
 
@@ -59,12 +59,13 @@ Result<> expect_data_folder(const fs::path& place) {
         if (!lies_in(place, guarded.folder)) return {};
         known = guarded;
     }
-    // Check this without the lock. A lost disk may never answer, and threads that write to other disks must
-    // not wait for it.
+    // Check the folder without holding the lock. A lost disk may never answer, and threads that write to
+    // other disks must not wait for it.
     const bool is_gone = !is_here(known);
     {
         std::lock_guard guard(lock);
-        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // this loss has already been reported
+        // report each loss of the folder only once
+        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};
     }
     if (!is_gone) return {};
     if (known.tell) known.tell();

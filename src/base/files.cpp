@@ -30,8 +30,8 @@ struct Descriptor {
     }
 };
 
-// Gives a damaged file a second name, so that it is kept. Its first name stays, too, until a new version
-// replaces the file. If the disk is full, that may never happen.
+// Gives a damaged file a second name, so that its content is kept. The first name also stays until a new
+// version of the file is written. If the disk is full, there may never be a new version.
 Result<fs::path> keep_aside(const fs::path& file) {
     auto seconds =
         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
@@ -160,9 +160,10 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
-    TRY(expect_data_folder(folder));  // if the disk is lost, the file may still exist
-    // Each file has a lock, which a few files may share. So a slow write to one file does not block the
-    // others.
+    // Fail if the disk is lost. The file would look as if it did not exist, but it may still be on that disk.
+    TRY(expect_data_folder(folder));
+    // Only one thread at a time may change a file. There are several locks, and the file's path selects one
+    // of them. So a slow write to one file blocks hardly any other file.
     static std::array<std::mutex, 61> locks;
     std::lock_guard lock(locks[fs::hash_value(folder / name) % locks.size()]);
 
@@ -170,7 +171,8 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     std::error_code error;
     fs::path file = folder / name, aside;
     bool is_there = fs::exists(file, error);
-    if (error) return system_error(error.value());  // the disk has failed, so the file may still exist
+    // The disk has failed. Do not go on as if the file did not exist.
+    if (error) return system_error(error.value());
     if (is_there) {
         auto text = TRY(read_file(file));
         auto parsed = parse_json(text);

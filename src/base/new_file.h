@@ -19,7 +19,8 @@ class NewFile {
     // default permissions for new files.
     static Result<NewFile> create(const fs::path& place, std::string_view ending,
                                   std::optional<mode_t> rights = {});
-    // For a folder that the user has chosen. It follows symlinks, and an existing file keeps its permissions.
+    // Use this for a document in a folder that the user has chosen. If `place` is a symlink, the file to
+    // which it leads is replaced. An existing file keeps its permissions.
     static Result<NewFile> create_document(const fs::path& place, std::string_view ending);
 
     Result<> write(std::string_view bytes);

@@ -22,8 +22,8 @@ Error make_error(std::string text, WordValues values, std::string_view kind) {
 
 namespace {
 
-// Texts from outside are only for people to read, so they can be shortened. A very long one would block whole
-// windows.
+// Error texts from outside, for example from a server, are cut off at this length. A very long text would
+// block the window that shows it.
 constexpr std::size_t longest_text = 2000;
 
 }  // namespace

@@ -59,8 +59,8 @@ bool is_this_computer(std::string host) {
            reach_of_number(host) == Reach::this_computer;
 }
 
-// Also checks the names that many systems give this computer in their hosts file. If a system does not have
-// these names, it asks the network for them, so the answer is only "may be".
+// Whether this host name may lead to this computer. Many systems define the names below for it in their hosts
+// file. Other systems look these names up in the network, so the result is not certain.
 bool may_be_this_computer(const std::string& host) {
     constexpr std::string_view names[] = {"ip6-localhost",
                                           "ip6-loopback",
@@ -87,7 +87,8 @@ QUrl read_address(std::string_view text) {
 }
 
 bool has_endless_host(std::string_view address) {
-    // A host name has at most 253 characters, but a single one can be written as "%CC%81".
+    // Longer hosts are refused. A host name has at most 253 characters, but the limit is higher, because a
+    // single character may be written as "%CC%81".
     constexpr std::size_t longest = 1 << 10;
     auto scheme = address.find_first_of(":/?#");
     if (scheme != address.npos && address[scheme] == ':') address.remove_prefix(scheme + 1);

@@ -33,8 +33,9 @@ constexpr seconds first_delay(1);     // back-off before a new attempt; it doubl
 constexpr seconds longest_delay(30);  // the longest back-off
 // give up if this many connections in a row have ended directly after the login
 constexpr int most_drops = 60;
-// if a new tab has not logged in after this time, it gives the microphone back; some networks need this time
-// to start
+// A new tab takes the microphone from the tab in which the user was talking. If the new tab has not logged in
+// after this time, the other tab gets the microphone back until the login. The limit is not shorter, because
+// some networks need this time to start.
 constexpr seconds time_with_microphone(7);
 
 // After this number of attempts, which takes about half an hour, the program tries less often, but for a
@@ -108,8 +109,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::stop_source stop;          // stops the search for a key offset with a higher security level
     std::string network;            // the network's state at the last check, see `connections.network`
     std::int64_t last_channel = 0;  // the user's channel before the connection was lost
-    // The channels of `options.default_channel` and `last_channel`. These two keep their values even if the
-    // server does not let the user into the channel.
+    // The channel that the user wanted to join at the first login, and the channel in which they were before
+    // the connection was lost. `options.default_channel` and `last_channel` are cleared if the server refuses
+    // the channel, but these two are not.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
@@ -225,8 +227,8 @@ void Connection::take(Outgoing item) {
     wire->send(std::move(*request), std::move(answered));
 }
 
-// The user may have several tabs for this server. If the connection is lost, each of them needs the new
-// password.
+// If the user changes the server's password, this gives the new password to all tabs for this server. Each of
+// them needs it to log in again after a lost connection.
 OpenRequests::Answered Connection::remember_new_password(const Request& request) {
     auto password =
         std::ranges::find(request.params, "virtualserver_password", &Parameters::value_type::first);
@@ -240,7 +242,7 @@ OpenRequests::Answered Connection::remember_new_password(const Request& request)
 
 void Connection::leave() {
     if (std::exchange(has_left, true)) return;
-    // read now, because the user may have changed this text since the login
+    // read the farewell message only now, because the user may have changed it since the login
     auto words = text_at(connections.registry.settings.all(), "quitMessage");
     if (wire) wire->leave(admitted ? std::optional(words) : std::nullopt);
     stop.request_stop();
@@ -366,9 +368,10 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user's old connection may still keep them out of the channel that they have left, because it
-// takes up the channel's last place. If it is still there after some minutes, it is not an old connection,
-// but another computer of the user.
+// Whether the user's old connection may be the reason why they are not back in their channel. After a lost
+// connection, the server still counts the old one for a while, and it may take up the last place in the
+// channel. A connection that is still there after some minutes is not the lost one: the user is also logged
+// in on another computer.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -422,7 +425,8 @@ Task<> Connection::log_in() {
                      {"client_server_password", server_proof},
                      {"client_default_channel", channel},
                      {"client_default_channel_password", channel_proof},
-                     // empty, because the server would not report a refused key here; the key is sent later
+                     // The privilege key is sent after the login. If it were sent with the login, the server
+                     // would not report a refused key.
                      {"client_default_token", ""},
                      {"client_forum_data", forum_identity.data}};
     wire->forum_proof = forum_identity.proof;
@@ -461,7 +465,8 @@ Task<> Connection::read_server() {
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
-    // published together with the people; otherwise the pages would get the tree twice
+    // Do not publish the channels yet: the pages get them together with the people. Otherwise they would get
+    // the tree twice.
     session.channels.assign(channel_rows);
     auto client_rows = CO_TRY(co_await wait_for_answer(clients, "clientlist", list_limit));
     apply_client_list(*tab, client_rows);

@@ -20,8 +20,8 @@ constexpr seconds longest_flood(10);
 constexpr std::size_t least_flood = 4 << 20;
 
 // If the server refuses one of these commands, the event log gets a line, and sometimes there is a sound. All
-// of them are actions of the user. Pages also send many requests by themselves, and the server refuses half
-// of them if the user is a guest.
+// these commands are actions of the user. Other commands are not logged, because pages send many requests by
+// themselves, and the server refuses half of those if the user is a guest.
 const std::set<std::string_view> logged_commands = {"banadd",
                                                     "banclient",
                                                     "channelcreate",
@@ -88,7 +88,8 @@ void LiveWire::exchange() {
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
     for (auto& arrival : output.arrivals) {
         if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
-            // People who whisper may be in a channel that the user does not see.
+            // Plays the voice of people whom the program knows, and every whisper. People who whisper may be
+            // in a channel that the user cannot see.
             if (!ended && (voice->whisper || tab->session.clients.find(voice->client_id)))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {
@@ -112,7 +113,7 @@ Task<> LiveWire::serve() {
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
-        if (has_commands())  // lets other tasks and the pages run first
+        if (has_commands())  // pause, so that other tasks and the pages can run
             co_await runtime.sleep_for(connections.pages_are_behind() ? pause : milliseconds(0));
         else
             co_await work.wait(std::min(wake_at, give_up));
@@ -182,7 +183,8 @@ void LiveWire::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
     auto command = requests.answered_command(error);
     if (!refused.server_code || !logged_commands.contains(command)) return;
-    // Not logged, because the page now asks the user for the password, or tells them that it is wrong.
+    // A refused channel password is not logged, because the page asks the user for the password, or tells
+    // them that it is wrong.
     if (command == "clientmove" && refusal_kind(refused) == refusal::channel_password) return;
     if (!says_permission_is_missing(refused)) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
@@ -205,7 +207,8 @@ std::optional<Words> LiveWire::missing_permission_words(const Error& refused) co
 Error LiveWire::read_error(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_permission_words(error)) {
-        // The value of a "power" is a number. The user may have some of it, but not enough.
+        // Permissions whose name ends with "_power" have a number as their value. The user may have such a
+        // permission, but with too low a number. So the error must not say that the permission is missing.
         error.key = right->text.ends_with("_power") ? "failure.powerTooLow" : "failure.rightMissing";
         error.values = {{"permission", *right}};
     }
@@ -225,8 +228,8 @@ void LiveWire::send(Request request, OpenRequests::Answered answered) {
 
 void LiveWire::send(VoicePacket packet) {
     if (ended) return;
-    // If the user has muted the microphone while talking, the packet that ends their speech never arrived
-    // here. So count again.
+    // The user begins to talk, so count the packets from zero. The last packet of the previous speech
+    // normally resets the counter. But it is missing if the user muted the microphone while talking.
     if (packet.starts_spurt) frames_in_spurt = 0;
     // Several packets are marked as the beginning of speech, because the first one may be lost.
     packet.sequence = voice_sequence++;

@@ -29,7 +29,9 @@ class LiveWire {
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
-    void doubt(bool way_has_changed);  // see Wire::doubt
+    // Call this if the server or the network may be gone. The server must then answer a ping within a few
+    // seconds. `way_has_changed`: the computer uses another network.
+    void doubt(bool way_has_changed);
 
     // Ends the connection. Everything that was sent before still arrives, followed by a logout with this
     // message. After that, nothing is sent or received.
@@ -70,8 +72,8 @@ class LiveWire {
     std::deque<std::string> texts;  // commands from the server that are not parsed yet
     std::deque<Command> commands;   // parsed commands that are still waiting
     std::size_t waiting_bytes = 0;  // size of `texts`
-    // Since when commands have been waiting for the pages without a break, and how many bytes were parsed in
-    // that time.
+    // The time when the pages fell behind with the server's commands, and how many bytes were parsed since
+    // then. Empty when no command is waiting.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
     // why the server has closed the connection; its last commands may still be waiting

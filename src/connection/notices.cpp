@@ -100,8 +100,10 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // The user was removed in the middle of a sentence, or has waited for a long time. They must not suddenly
-    // be heard on another tab, neither now nor when they close this tab.
+    // Only a tab that has never logged in may give the microphone back to the tab that had it before. In all
+    // other cases the user could suddenly be heard there: they may have been removed in the middle of a
+    // sentence, or have waited for the login for a long time. The other tab then stays muted, even when the
+    // user closes this one.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);

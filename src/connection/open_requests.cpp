@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
-// if there are more, requests whose callers no longer wait are dropped
+// above this number of open requests, those whose callers no longer wait are dropped
 constexpr std::size_t most_open = 2000;
 
 // Returns the number of the request that a line answers, or 0 if the line has no return code of ours.

@@ -162,8 +162,8 @@ struct MessageDialog {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;  // closing the dialog counts as the last button
-    // The dialog appears without an action of the user. A key or click that was meant for another window can
-    // only close it, and cannot press its buttons.
+    // True if the dialog appears without an action of the user. The user may then press a key or click while
+    // they still mean another window. Such a key or click can close the dialog, but cannot press its buttons.
     bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };

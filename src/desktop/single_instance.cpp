@@ -57,8 +57,10 @@ std::string read_all(int socket) {
 pid_t holder_of(int lock) {
     const fs::path own = "/proc/self/fd/" + std::to_string(lock);
     std::ifstream locks("/proc/locks");
-    // Lines look like "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF". For some disks the disk's number
-    // differs from that in other places, so check the open files of the process instead.
+    // Each line describes a lock, like "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF": 4711 is the
+    // process, 08:01 the disk and 9876 the file. For some disks, the system reports another number when a
+    // program asks for the file's disk. So do not compare these numbers, but look for the file among the open
+    // files of the process.
     for (std::string line, number, kind, mode, access; std::getline(locks, line);) {
         pid_t process = 0;
         std::istringstream(line) >> number >> kind >> mode >> access >> process;
@@ -158,16 +160,17 @@ void SingleInstance::keep_lock() {
     char name[sizeof(sockaddr_un::sun_path)];
     const auto length = pread(lock, name, sizeof name, 0);
     if (length >= 0 && std::string_view(name, std::size_t(length)) == socket_name) return;
-    // If two computers share the folder, each would overwrite the other's name for ever. So the number of
-    // rewrites is limited.
+    // The lock file no longer contains the name of this process's socket, so write it again. The number of
+    // rewrites is limited: if two computers share the folder, each would overwrite the other's socket name
+    // for ever.
     if (rewrites_left > 0 && write_socket_name()) --rewrites_left;
 }
 
 bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     char name[sizeof(sockaddr_un::sun_path)];
     auto length = pread(lock, name, sizeof name, 0);
-    // The name is missing if the disk was full. Then only starts in the same session can find the first
-    // process.
+    // The lock file contains the name of the first process's socket, unless the disk was full. Without that
+    // name, only starts in the same session can find the first process.
     const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : socket_name);
     int socket = open_socket();
     limit_waiting(socket, patience);
@@ -192,7 +195,8 @@ void SingleInstance::end_first() const {
     const int end = process > 0 ? int(syscall(SYS_pidfd_open, process, 0)) : -1;
     if (end < 0) return;
     for (int signal : {SIGTERM, SIGKILL}) {
-        // the process may have ended, and another one may have its lock or its id now
+        // Do not send a signal if the process no longer has the lock. It may have ended, and another process
+        // may have its id now.
         if (lock_holder() != process) break;
         syscall(SYS_pidfd_send_signal, end, signal, nullptr, 0);
         pollfd news{end, POLLIN, 0};

@@ -37,9 +37,9 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // If the browser's list is still loading, keep it open. When the memory for Blobs is full, the
-        // browser stores more of them on the disk. This process then no longer grows, so no other count would
-        // start.
+        // Do not close a list of Blobs that is still loading, because its count would be lost. There may
+        // never be another count: it only starts when the memory of this process grows. When the memory for
+        // Blobs is full, the browser stores further Blobs on the disk, and this process no longer grows.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });

@@ -20,7 +20,7 @@ class BlobWatch : public QObject {
     explicit BlobWatch(Program program);
 
     void begin();   // call this when there are pages to watch; the watch ends without them
-    void let_go();  // closes the lists of all profiles, since some profiles are about to end
+    void let_go();  // closes the browser's lists of Blobs; call this before profiles are deleted
 
   private:
     void look();

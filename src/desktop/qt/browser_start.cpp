@@ -14,9 +14,10 @@ constexpr int large_block = 1 << 20;
 
 // Pages from the internet and their frames must not reach this computer or the user's own network, not even
 // through a special host name or a redirect. `RequestGuard` alone cannot prevent that: it only knows host
-// names, and learns of a redirect too late. With these features, the browser checks the IP address of each
-// connection before it sends anything. Over HTTPS it first asks the server for permission. For sockets see
-// names_at_home.h.
+// names, and learns of a redirect too late. With the features below, the browser checks the IP address of
+// each connection before it sends anything. If a page was loaded over HTTPS, the browser first asks the local
+// server whether it accepts requests from the internet (a preflight request). Sockets are not checked by the
+// browser, see private_names.h.
 constexpr char local_network_checks[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"

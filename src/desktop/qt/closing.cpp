@@ -44,7 +44,9 @@ void Closing::close_with_page() {
     looks.stop();
     if (stage != Stage::over) stage = Stage::page_agrees;
     window->close();
-    if (stage == Stage::page_agrees) stage = Stage::open;  // some windows only hide and stay open
+    // Some windows are only hidden when they close. They are still open, so their page must be told again the
+    // next time.
+    if (stage == Stage::page_agrees) stage = Stage::open;
 }
 
 void Closing::close_without_page() {

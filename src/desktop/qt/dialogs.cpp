@@ -101,9 +101,10 @@ QList<QUrl> usual_places() {
     return places;
 }
 
-// Creates a file dialog while the folders of earlier dialogs are removed from Qt's settings. Otherwise Qt
-// would first read the last dialog's folder, even one of another program, and the folders in its sidebar.
-// That could block the new dialog, wherever it begins.
+// Creates a file dialog. While it is created, Qt's settings do not contain the folders of earlier dialogs.
+// Otherwise Qt would read the folder of the last dialog, even of another program, and the folders in the
+// sidebar. If one of them is on a disk that does not answer, the new dialog would hang, even if it shows
+// another folder.
 QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
     std::map<QString, QVariant> others;
@@ -118,15 +119,16 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     };
     QFileDialog* dialog = make();
     put_back();
-    // When the dialog ends, it writes its own folders into Qt's settings. So the old values are restored once
-    // more.
+    // When the dialog ends, it writes its own folders into Qt's settings. So put the old folders back then,
+    // too.
     QObject::connect(dialog, &QObject::destroyed, put_back);
     return dialog;
 }
 
-// Deletes a dialog when its list has finished reading folders. Otherwise the destructor of Qt's dialog waits
+// Deletes a file dialog when it has finished reading folders. Otherwise the destructor of Qt's dialog waits
 // for the folder, and blocks all windows. On a network share that does not answer, that can take minutes. The
-// list reads one folder after the other, so it is idle when it has read `last`.
+// dialog reads one folder after the other. So this function lets it read a small local folder, and deletes
+// the dialog when that folder has been read.
 void delete_when_idle(QFileDialog* dialog) {
     const QString last = "/proc/self/task";
     auto* list = dialog->findChild<QFileSystemModel*>();  // null for a dialog of the desktop

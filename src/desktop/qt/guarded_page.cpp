@@ -155,8 +155,8 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
     // program, even if a hidden frame requests the URL.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
-    // `RequestGuard` also checks what frames load, but it learns of a redirect only when the browser already
-    // follows it.
+    // Check the URLs of frames here, too. `RequestGuard` also checks them, but it learns of a redirect only
+    // when the browser already follows it.
     if (!is_main_frame) return is_page && may_fetch(world(), address, url());
     if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);

@@ -77,7 +77,8 @@ class RoundMenu : public QMenu {
     }
 
   private:
-    // runs since the menu appeared; not started for submenus, which the user opens on purpose
+    // The time since the menu appeared. `mouseReleaseEvent` needs it to ignore the click that has opened the
+    // menu. It is not measured for submenus, because that click is over when they open.
     QElapsedTimer shown_;
 };
 
@@ -101,8 +102,8 @@ QPixmap picture(const std::string& png) {
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
     dress_menu(*menu, window->palette());
-    // The menu hides before it reports the chosen entry, so it is deleted a little later. If the caller still
-    // waits then, it learns that the user has chosen nothing.
+    // Deletes the menu after it has closed, but not at once, because a menu hides before it reports the
+    // chosen entry. If the user has chosen nothing, the caller learns that when the menu is deleted.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;
 }

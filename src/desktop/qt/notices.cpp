@@ -36,7 +36,7 @@ Notices::Notices() {
 }
 
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
-    // Without a D-Bus connection, the call would never return.
+    // Without a D-Bus connection, a call to the notification service would never return. So do not call it.
     if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()

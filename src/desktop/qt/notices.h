@@ -26,7 +26,7 @@ class Notices : public QObject {
     void follow(uint number, std::shared_ptr<QWebEngineNotification> notice);
 
     bool has_activation = false;  // the desktop has sent an activation token for the next click
-    // by the number from the notification service
+    // the notifications on the screen, by the number that the notification service has given them
     std::map<uint, std::shared_ptr<QWebEngineNotification>> shown;
 };
 

@@ -36,8 +36,9 @@ const QString& popout_address();
 // bridge.js. The browser could also insert it into each page, but forgets to do so after a page has crashed.
 QByteArray page_bridge_script(const QString& popouts = {});
 
-// Connects a window's page to the program, through the `door` of the page's world. Only the page's main frame
-// gets the connection. Each call, answer and event checks that the page is still from the right origin.
+// Connects a window's page to the program: it passes on the page's calls, their answers, and events. Only the
+// page's main frame gets the connection. Each call, answer and event checks that the page is still from the
+// right origin.
 class PageBridge : public QObject {
     Q_OBJECT
   public:
@@ -51,8 +52,8 @@ class PageBridge : public QObject {
     // page has processed this one.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
-    // `file` names the member of the payload that is a file, which the page has already sent. Empty = no
-    // file.
+    // If a member of the payload is a file, `file` is the name of that member. The page has sent the content
+    // of the file before. Empty = no file.
     Q_INVOKABLE void request(const QString& id, const QString& channel, const QString& payload,
                              const QString& file);
     Q_INVOKABLE void command(const QString& id, const QString& name, const QString& arguments,

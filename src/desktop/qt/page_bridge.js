@@ -3,7 +3,8 @@
 // page's content to a screen reader. `popouts`: the URL that opens a pop-out with `window.open`.
 const listeners = new Set();
 const waiting = new Map();
-// Each call's id contains this, so that a reloaded page ignores answers for the old one.
+// The beginning of each call's id. It changes when the page is reloaded, so that the new page ignores answers
+// to calls of the old one.
 const visit = `${performance.timeOrigin}:`;
 let calls = 0;
 let label; // the window's label; undefined while the page is only preloaded

@@ -53,7 +53,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // the old page has crashed, but the next one will react
         if (std::exchange(loads_at_end, false))
-            // later, because the browser is still busy with the old page
+            // load the next page a little later, because the browser is still busy with the old one
             QTimer::singleShot(0, this, &PageWatch::load_now);
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
@@ -121,7 +121,7 @@ void PageWatch::follow_painting(bool is_awaited) {
 void PageWatch::expect_answer() {
     // If this is called again while a check is running, the page does not get more time.
     if (state != State::there || silence >= patience - patience_of_user) return;
-    // the program does not check hidden pages, so the silence begins now
+    // Hidden pages are not checked. If this page was hidden, the time in which it does not answer begins now.
     if (silence == 0s) work_before = work_so_far();
     silence = patience - patience_of_user;
     look();

@@ -14,9 +14,9 @@ namespace {
 
 constexpr seconds patience_with_engine{10};
 
-// Creates a profile whose pages store their data in `folder`. A profile writes its first file before it can
-// be given a folder. It chooses a folder with the application's name, so the application is renamed for that
-// moment to match the program's data folder.
+// Creates a profile whose pages store their data in `folder`. The browser writes the profile's first file
+// before the profile can be told its folder. The place of that file depends on the application's name. So the
+// application gets another name for a moment, and the file is written into the program's data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
     if (folder.empty()) return std::make_unique<QWebEngineProfile>();
     auto application = QCoreApplication::applicationName();

@@ -36,7 +36,9 @@ class Profiles {
     };
     std::function<void(QWebEngineProfile&)> prepare;
     std::map<std::string, Profile> profiles;  // profiles by folder
-    std::map<std::string, Time> ending;       // by folder: until when a new profile has to wait at most
+    // By folder: after this time a new profile may use the folder, even if the old profile still has open
+    // files there.
+    std::map<std::string, Time> ending;
 };
 
 }  // namespace kq

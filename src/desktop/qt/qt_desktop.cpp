@@ -403,7 +403,8 @@ class QtDesktop : public Desktop {
         for (auto& [label, window] : windows)
             if (!is_ours(window->world())) before[label] = window->work();
         QTimer::singleShot(500, qApp, [this, before = std::move(before)] {
-            // A page that has hardly used the processor is not the reason: it also waits for the browser.
+            // Ignore pages that have hardly used the processor. They do not block the browser, but wait for
+            // it, too.
             std::pair<std::chrono::nanoseconds, Window*> busiest{milliseconds(100), nullptr};
             for (auto& [label, work] : before)
                 if (Window* window = find(label))
@@ -577,7 +578,8 @@ class QtDesktop : public Desktop {
     std::map<std::string, TrayIcon> trays;  // tray icons by name
     std::unique_ptr<Notices> notices;
     int popout_count = 0;
-    // number of the newest `limit_storage`; older ones end by themselves; runtime thread
+    // How often `limit_storage` has been called. Only its newest call goes on, and older ones end by
+    // themselves. Used on the runtime thread.
     int storage_watches = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>

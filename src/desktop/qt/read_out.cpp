@@ -41,7 +41,7 @@ bool has_reader(const QDBusMessage& answer) {
 class Voice : public QObject {
   public:
     explicit Voice(QObject* parent) : QObject(parent) {
-        // its output is not needed, since it repeats all texts
+        // the speech command prints all texts that it speaks, and nobody needs that output
         speaker.setStandardOutputFile(QProcess::nullDevice());
         connect(&speaker, &QProcess::finished, this, &Voice::say_next);
         // If the speech service ends, the speech command waits for ever. So it is killed after a timeout.
@@ -134,7 +134,7 @@ void read_out([[maybe_unused]] QWidget& window, const QString& text) {
 #if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
     QAccessibleAnnouncementEvent news(&window, text);
     QAccessible::updateAccessibility(&news);
-#else  // older versions of Qt have no such event
+#else  // before 6.8, Qt has no `QAccessibleAnnouncementEvent`
     voice().say(text);
 #endif
 }

@@ -4,8 +4,8 @@
 
 namespace kq {
 
-// If a screen reader is running, it reads this text out. Use this for events in a window outside the place
-// where the user works.
+// If a screen reader is running, it reads this text out. Use this for news in a part of the window that does
+// not have the focus.
 void read_out(QWidget& window, const QString& text);
 
 // Like `read_out`, but for a screen reader that the user has just switched on. It does not know the program's

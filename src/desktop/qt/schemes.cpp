@@ -49,8 +49,8 @@ class ProgramFiles : public QWebEngineUrlSchemeHandler {
         : QWebEngineUrlSchemeHandler(parent), world(std::move(world)), runtime(runtime) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
-        // Refuses frames from other origins. By loading such a picture, they could make this computer send
-        // requests.
+        // Refuses requests from frames of other origins. Some files are pictures that the program first
+        // downloads from the internet. By loading them, such a frame could make this computer send requests.
         if (!is_from(job->initiator(), world.origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto address = job->requestUrl().toString(QUrl::FullyEncoded).toStdString();

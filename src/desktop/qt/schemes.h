@@ -16,9 +16,9 @@ void register_schemes();
 
 bool is_from(const QUrl& address, std::string_view origin);
 
-// Lets the pages of a world load their files. Our own pages get the files that are built into the program.
-// Pages of a world with a `door` get the files from there. Worlds with the same profile also share these
-// files.
+// Lets the pages of a world load files with the program's own URL schemes. Our own pages get the files that
+// are built into the program. All other files are loaded by the function `PageDoor::file`, if the world has
+// one. Worlds with the same profile also share these files.
 void serve_schemes(QWebEngineProfile& profile, const PageWorld& world, const Assets& assets,
                    Runtime& runtime);
 

@@ -123,7 +123,8 @@ void TrayIcon::make_parts() {
         &parts->menu, &QMenu::aboutToHide, &parts->menu, [this] { fill(); }, Qt::QueuedConnection);
     QObject::connect(
         &parts->icon, &QSystemTrayIcon::activated, [this](QSystemTrayIcon::ActivationReason reason) {
-            // The newer protocol does not distinguish a click from a double click.
+            // The newer tray protocol reports a double click like a single click. So with this protocol every
+            // click counts as a double click.
             bool is_double = reason == QSystemTrayIcon::DoubleClick ||
                              (reason == QSystemTrayIcon::Trigger && spoken == Protocol::status_notifier);
             if (is_double)

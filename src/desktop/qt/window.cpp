@@ -61,7 +61,8 @@ QPoint moved_into(const QRect& free, QPoint position, QSize size) {
             within(position.y(), size.height(), free.y(), free.height())};
 }
 
-// If a page has no title, the browser uses its URL, with or without the scheme.
+// Whether the title is only the page's URL, with or without the scheme. The browser uses the URL as the title
+// if the page has none.
 bool names_address(const QString& title, const QUrl& address) {
     QString name = address.toString();
     return name == title || name.endsWith("//" + title) || name.endsWith("//" + title + "/");
@@ -96,9 +97,9 @@ QPalette colours_of(const MenuColors& menus) {
 }
 
 // Whether a page may get the paths of the files that the user drags over it. If the user drags something out
-// of a web page, that page can secretly add the URL of any local file, which would then be uploaded. So files
-// may only come from other programs. Drags from a page in Firefox have one of these formats.
-// ("text/x-moz-url" proves nothing, since file managers use it, too.)
+// of a web page, that page can secretly add the URL of any local file, which would then be uploaded. So drags
+// out of our own windows are refused, and so are drags out of a page in Firefox, which have one of the
+// formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
@@ -157,8 +158,8 @@ void Window::assign(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);
-    // A tiling desktop would rearrange all its windows when a window opens by itself. It does not do that for
-    // dialogs.
+    // A window that opens by itself gets the type "dialog". For an ordinary window, a tiling desktop would
+    // rearrange all its windows.
     Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
         flags |= Qt::FramelessWindowHint;  // any other hint about buttons would bring the native frame back
@@ -213,8 +214,9 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
-    // The browser does not report when it has painted a page. But it reports the page's new size when that
-    // picture is ready. So our pages become very high for a moment.
+    // Opens the window when the page has been painted. The browser does not report that, but it reports a new
+    // size of the page after it has painted the page in that size. So our pages make themselves very high for
+    // a moment when they have drawn their content.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
@@ -265,9 +267,9 @@ void Window::belong_to(Window* other) {
     windowHandle()->setTransientParent(owner->windowHandle());
 }
 
-// The window is attached to its owner only if the user comes from there. Otherwise some desktops would bring
-// the owner to the front, too, over the user's work. If the owner is minimised, the new window would also be
-// invisible.
+// Attaches the window to its owner, but only if the user is working in the owner's window. Otherwise some
+// desktops would bring the owner to the front, too, over the user's work. If the owner is minimised, the new
+// window would also be invisible.
 void Window::find_owner() {
     if (!owner) return;
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
@@ -390,10 +392,12 @@ void Window::change(const WindowChange& change) {
     std::chrono::milliseconds patience{700};
     if (change.focus) {
         if (windowHandle())
-            windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);  // see `decline_focus`
-        // Without an activation token, only `come_back` can bring the window to the front. Our own windows
-        // may use it: they request the focus only if the user wants them, and the user may have minimised
-        // them. After a click the window must appear quickly, because the user begins to type.
+            // accept the focus: a window that has just appeared may still refuse it, see `decline_focus`
+            windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);
+        // On Wayland, a window without an activation token can only come to the front if it is hidden and
+        // shown again, see `come_back`. This is allowed for our own windows: they request the focus only if
+        // the user wants to see them, and the user may have minimised them. After a click the window must
+        // appear quickly, because the user begins to type.
         const bool is_expected = take_expected_window();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
@@ -626,7 +630,8 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
-            // On a busy machine the last picture may arrive seconds later.
+            // Fetch the last picture of the hidden page several times. On a busy machine it may arrive
+            // seconds later.
             for (int wait : {300, 1000, 3000}) QTimer::singleShot(wait, this, &Window::take_last_picture);
             break;
         case QEvent::Resize:
