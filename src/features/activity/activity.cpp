@@ -160,7 +160,7 @@ Task<> renew_catalog(Activities& activities) {
          body = std::move(answer.body)] -> Result<std::shared_ptr<const GameCatalog>> {
             Json answer = TRY(parse_json(valid_text(body)));
             Json games = TRY(read_detectable_games(answer));
-            // If this fails, the next start downloads the catalog again.
+            // if the catalog cannot be stored, the next start downloads it again
             (void)write_file(data_dir / catalog_file,
                              json_text({{"fetchedAt", unix_milliseconds()}, {"games", games}}));
             return std::make_shared<GameCatalog>(games);
@@ -183,8 +183,8 @@ Task<> load_catalog(std::shared_ptr<Activities> activities) {
     if (!is_fresh && !activities->games.empty())
         if (auto renewed = co_await renew_catalog(*activities); !renewed)
             log_warning("[activity] game catalog download failed: " + renewed.error().text);
-    // Reading the catalog takes twenty times the memory of what is kept. Without this call the program would
-    // hold that memory for days.
+    // Return free memory to the system. Reading the catalog takes twenty times as much memory as the catalog
+    // itself, and the program would otherwise hold that memory for days.
     co_await activities->tabs.runtime.on_pool([] { ::malloc_trim(0); });
     co_return Result<>();
 }

@@ -117,7 +117,8 @@ Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     auto ban = CO_TRY(new_ban(request));
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto before = CO_TRY(co_await ban_ids(tab));
-    // If somebody has lifted the ban in the meantime, the person must not be banned again.
+    // Fail if the old ban no longer exists. Somebody has lifted it in the meantime, so the person must not be
+    // banned again.
     if (!before.contains(id)) co_return fail("failure.banGone", refusal::nothing_there);
     CO_TRY(co_await add(tab, std::move(ban)));
     auto after = CO_TRY(co_await ban_ids(tab));
@@ -273,8 +274,9 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
 
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
-    // Bans or kicks the person first: the server allows this only to users with enough power over the person.
-    // Otherwise a user could ban the address of an administrator.
+    // Bans or kicks the person before their address is banned. The server allows the ban or kick only to
+    // users with enough power over the person. It does not check that for a ban of an address, so a user
+    // could otherwise ban the address of an administrator.
     if (by_uid) {
         CO_TRY(co_await send_if_logged_in(tab, "banclient", with(terms, "clid", clid)));
         banned.push_back("uid");

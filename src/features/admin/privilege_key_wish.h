@@ -4,8 +4,9 @@
 
 namespace kq {
 
-// A new server asks everybody who connects for a privilege key, because it has no administrator yet. This
-// tells the pages once for each login. It tells them nothing in a tab that was opened with a key.
+// A new server has no administrator yet, so it asks everybody who connects for a privilege key. This function
+// reports that to the pages, once for each login, and the pages ask the user for the key. Tabs that were
+// opened with a key are left out.
 void follow_privilege_key_wishes(TabRegistry& tabs);
 
 }  // namespace kq

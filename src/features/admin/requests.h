@@ -16,8 +16,9 @@ using AdminRequests = std::unordered_map<std::string, Task<Json> (*)(TabRegistry
 extern const AdminRequests ban_requests, privilege_key_requests, complaint_requests, offline_message_requests,
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
-// Requests a list, and removes repeated rows. Do not use this for lists that are read page by page: without
-// its repeated rows a full page would look like the last one.
+// Requests a list from the server, and removes repeated rows. Do not use this for lists that are read page by
+// page. There the last page is recognised because it is not full. A full page without its repeated rows would
+// be mistaken for the last page.
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 

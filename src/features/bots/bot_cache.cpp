@@ -298,7 +298,7 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    // `tell_player` removes these properties if the track is new, so they are stored again
+    // If the track is new, `tell_player` has deleted the old track from `client`. So store the new one there.
     merge_properties(*client, player);
 }
 

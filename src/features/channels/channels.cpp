@@ -57,8 +57,9 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
     PropertyMap channel = known ? *known : PropertyMap();
     if ((refresh || !known) && tab->session.is_connected()) {
         auto fresh = co_await ask_for_channel(info, tab, *cid);
-        // If the form has no description, it tells the user that they may not read the description. Only the
-        // server knows whether they may, so this request fails if the server does not answer.
+        // If the form gets no description, it says that the user may not read it. Only the server knows
+        // whether that is true. So this request fails if the server does not answer and the description is
+        // not known.
         bool is_refused = !fresh && fresh.error().server_code != 0;
         if (!fresh && (!known || (!is_refused && !channel.contains("channel_description"))))
             co_return std::unexpected(fresh.error());

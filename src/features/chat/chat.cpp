@@ -94,8 +94,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     auto last_client = last == known.end() ? 0 : last->second.client;
     std::int64_t newest = 0;
     for (const auto& client : session.clients) {
-        // Skips the user's own client: the user may write to their own second login, which has the same
-        // unique id.
+        // Skips the client of this login. Another client with the same unique id is a second login of the
+        // user, and the user may write to it.
         if (client.id == session.own_clid ||
             prop_text(client.properties, "client_unique_identifier") != unique_id)
             continue;
@@ -117,8 +117,8 @@ Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation)
     }
     if (conversation.starts_with("pm-")) co_return ChatTarget{"1", conversation.substr(3)};
     if (conversation == "server" || conversation == "server-root") co_return ChatTarget{"3", "0"};
-    // If the channel's id is not a number, servers send the message to the user's own channel, and everybody
-    // there reads what was not meant for them.
+    // Fail if the channel's id is not a number. Servers would send the message to the user's own channel, and
+    // everybody there would read what was not meant for them.
     auto cid = parse_integer(bare_channel_id(conversation)).value_or(0);
     if (cid < 1) co_return fail("failure.channelInvalid");
     co_return ChatTarget{"2", std::to_string(cid)};

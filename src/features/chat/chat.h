@@ -21,8 +21,8 @@ struct ChatState {
     // The client number under which each person was last seen, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // Set if the person has logged in again under a new client number, but has not written since: the
-        // client number from which they last wrote.
+        // If the person has logged in again since their last message: the client number from which they sent
+        // that message. Otherwise 0.
         std::int64_t wrote_from = 0;
         Time since;
     };

@@ -45,7 +45,9 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
         });
         if (same != end) {
-            known.erase(same);  // a known message matches one row only
+            // each known message stands for only one row of the history, since a person may write the same
+            // text twice
+            known.erase(same);
             continue;
         }
         Json message{{"id", "hist-" + conversation + "-" + std::to_string(time) + "-" + std::to_string(i)},

@@ -91,12 +91,14 @@ std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& lim
     return place;
 }
 
-// macOS adds a folder to its archives, with data that only macOS can use.
+// Whether this is a file of the folder that macOS adds to its archives. Such files are skipped, because only
+// macOS can use them.
 bool is_for_macs(const std::optional<fs::path>& place) {
     return place && *place->begin() == "__MACOSX";
 }
 
-// An archive of a whole folder begins with an entry for the folder itself: "./".
+// Whether this is the entry "./", with which an archive of a whole folder begins. It stands for the folder
+// itself, and is skipped without an error.
 bool is_top(std::string_view name) {
     return name == "." || name == "./";
 }
@@ -114,8 +116,8 @@ Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& sour
         size += piece.size();
         return file.write(piece.data(), std::streamsize(piece.size())) ? Result<>() : file_error();
     };
-    // Deflate64 is the one ZIP method that the library recognises but cannot unpack. At this point the
-    // library has read up to the beginning of the entry's content.
+    // Unpack Deflate64 with our own decoder. It is the one ZIP method that the library recognises but cannot
+    // unpack. At this point the library has read up to the beginning of the entry's content.
     if (std::string_view(archive_format_name(reader)).ends_with("(deflation-64-bit)")) {
         Result<> outcome;
         source.pubseekpos(archive_filter_bytes(reader, 0), std::ios::in);
@@ -192,7 +194,7 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
         archive_read_support_filter_bzip2(reader.get());
         archive_read_support_filter_zstd(reader.get());
     }
-    // Unpacking xz may need a gigabyte of memory.
+    // Accept xz only for programs, because unpacking it may need a gigabyte of memory.
     if (limits.program) archive_read_support_filter_xz(reader.get());
     if (open(reader.get()) != ARCHIVE_OK) return reader_error(reader.get());
 
@@ -208,7 +210,7 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
     std::error_code ignored;
     if (!fs::is_regular_file(archive, ignored))
-        // not a file: reading a pipe might never end
+        // Refuse everything that is not a regular file. For example, reading a pipe might never end.
         return fail("failure.archiveDamaged", failure::archive);
     constexpr std::size_t block = 64 << 10;
     std::filebuf file;

@@ -155,8 +155,8 @@ class Inflater {
     }
 
     // Decodes a length or a distance. A small number is the value itself. A larger number stands for a range
-    // of values, and extra bits select the value in the range. The ranges double in size every `steps`
-    // numbers.
+    // of values, and extra bits select the value in the range. After every `steps` numbers, the ranges become
+    // twice as large.
     unsigned scaled(unsigned number, unsigned steps) {
         if (number < 2 * steps) return number;
         auto rest = number / steps - 1;

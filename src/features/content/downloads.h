@@ -20,7 +20,9 @@ Http limit_http_reach(Runtime& runtime, Http http, std::string catalog);
 
 struct DownloadLimits {
     std::uint64_t size = ArchiveLimits().size;  // a larger archive could not be unpacked
-    milliseconds time{0};                       // for the whole download; 0 = no limit while data arrives
+    // The time limit for the whole download. 0 = no such limit: the download then only fails if no data
+    // arrive for a while.
+    milliseconds time{0};
 };
 // Downloads an offer into a new file. `progress` gets the part that has arrived, from 0 to 1, on another
 // thread; it stays 0 if the size is not known. Returns the server's answer, which tells more about the file.

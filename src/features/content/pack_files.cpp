@@ -13,8 +13,8 @@ namespace {
 constexpr const char* unfinished_mark = ".kq-unfinished";
 constexpr const char* scratch = "scratch";
 
-// The entry of the folder that has this name. If there is none, one whose name differs only in upper and
-// lower case.
+// Finds the file or folder with this name in `folder`. If there is none, this returns one whose name differs
+// only in upper and lower case.
 std::optional<fs::path> find_entry(const fs::path& folder, const fs::path& name) {
     std::error_code error;
     if (fs::exists(folder / name, error)) return name;
@@ -51,9 +51,9 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the replaced folders back. The folder with the successor's name comes last: once a folder has that
-// name, `finish_interrupted_change` takes it for the finished successor and deletes the folders that are not
-// moved back yet.
+// Moves the replaced folders back. One of them has the same name as the new folder, the successor, and is
+// moved last. If the program is killed in between, `finish_interrupted_change` looks for a folder with that
+// name. If there is one, it counts as the successor, and the folders that are not moved back yet are deleted.
 void put_back(const fs::path& old_folders) {
     std::error_code ignored;
     auto folders = entries_of(old_folders);
@@ -64,8 +64,8 @@ void put_back(const fs::path& old_folders) {
     fs::remove(old_folders, ignored);
 }
 
-// Deletes the replaced folders. They are renamed first, so that folders that cannot be deleted now block
-// nothing. The next start deletes them.
+// Deletes the replaced folders. They are renamed first, because a folder that cannot be deleted now would be
+// in the way of the next change. The next start of the program deletes such a folder.
 void discard(const fs::path& old_folders) {
     std::error_code ignored;
     const auto place = old_folders.parent_path() / (discarded + random_hex(16));
@@ -222,7 +222,7 @@ ScratchPath::~ScratchPath() {
 fs::path ScratchPath::folder_for(const fs::path& archive) const {
     std::error_code ignored;
     fs::create_directory(path, ignored);
-    auto name = archive.stem();  // the stem of "...zip" is "..", which would lead out of here
+    auto name = archive.stem();  // the stem of "...zip" is "..", which would mean the parent folder
     return path / (name == "." || name == ".." ? "pack" : name);
 }
 

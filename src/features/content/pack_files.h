@@ -45,7 +45,10 @@ class ReplacedFolders {
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    Result<> add(const fs::path& folder);  // first add the folder that has the successor's name
+    // Moves a folder aside. If a folder has the same name as the new one, add it first. Otherwise, if the
+    // program is killed in between, the next start takes it for the new folder, and deletes the other folders
+    // that were moved aside.
+    Result<> add(const fs::path& folder);
     void finish() { is_finished = true; }
 
   private:
@@ -54,7 +57,8 @@ class ReplacedFolders {
 };
 void restore_replaced_folders(const fs::path& parent);
 
-// A text like "sounds\hit.wav" as a path below some folder; nullopt if it would lead out of it.
+// Turns a text like "sounds\hit.wav" into a path below some folder. Returns nullopt if the path would lead
+// out of that folder.
 std::optional<fs::path> safe_relative_path(std::string_view text);
 // Finds the file that a text names, and returns its real path, relative to the folder. If there is no file at
 // that path, a file of the same name directly in the folder is used. Upper and lower case may differ, because

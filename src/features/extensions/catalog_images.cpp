@@ -24,7 +24,8 @@ std::string web_source(std::string_view text) {
     return address.toEncoded(QUrl::RemoveFragment).toStdString();
 }
 
-// The key at the end of an address that pages use; "" if there is none.
+// Pages load a picture by an address that ends with the picture's key. Returns this key, or "" if the address
+// has none.
 std::string key_in(std::string_view address) {
     address = address.substr(0, address.find_first_of("?#"));
     while (address.ends_with('/')) address.remove_suffix(1);
@@ -55,7 +56,7 @@ std::string catalog_image_key(std::string_view text) {
 }
 
 struct CatalogImages::Record {
-    Json about;         // null = none
+    Json about;         // URL, type and download time of the picture; null = unknown
     std::string bytes;  // "" = the picture is not there
 
     bool is_fresh() const {

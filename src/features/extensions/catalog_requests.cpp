@@ -18,7 +18,7 @@
 namespace kq {
 namespace {
 
-// with pictures of items that the catalog no longer has
+// The limit for all cached pictures together, including pictures of items that the catalog no longer has.
 constexpr std::uint64_t most_image_bytes = 128 << 20;
 
 fs::path image_folder(const fs::path& data) {

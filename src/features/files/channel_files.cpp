@@ -48,15 +48,16 @@ Result<RemoteFile> named_file(const IpcRequest& request, std::string_view name) 
                       .path = resolve_channel_path(payload_channel_path(request.payload), name).full};
 }
 
-// Servers write some numbers like 1.5e3.
+// Reads a whole number, which the server may have written like 1.5e3.
 std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key) {
     auto number = parse_number(prop_text(row, key));
     if (!number || !std::isfinite(*number)) return {};
     return saturate<std::int64_t>(*number);
 }
 
-// "isNew" says that the page has seen no file with this name. If there is one by now, it is kept. Without
-// "isNew" the user has agreed to replace the file.
+// Decides what happens if the server already has a file with this name. "isNew" means that the page has seen
+// no such file. The old file is then kept, and the new one is refused. Without "isNew", the user has agreed
+// to replace the old file.
 Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
@@ -107,8 +108,8 @@ class TransferProgress {
     static void stop(std::int64_t id) {
         auto found = under_way.find(id);
         if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
-        // Tell the page at once: a waiting transfer notices only when its turn comes that the user has
-        // stopped it.
+        // Tell the page at once that the transfer has been stopped. A transfer that waits in the queue would
+        // only do that when its turn comes.
         if (found->second->is_granted) return;
         found->second->tell("error", make_error("failure.stopped", "stopped"));
         found->second->is_no_loss();

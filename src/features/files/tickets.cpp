@@ -261,7 +261,7 @@ Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, s
 
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
     auto ticket = CO_TRY(co_await ask_to_read(std::move(tab), std::move(file)));
-    // Without its size the program cannot tell whether the file is complete.
+    // Refuse a download of unknown size. The program could not tell whether the file is complete.
     if (!ticket.size) co_return fail("failure.fileSizeUnknown");
     co_return ticket;
 }
@@ -269,7 +269,7 @@ Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file)
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted) {
     if (!moved && moved.error().kind != failure::transfer)
-        co_return moved;  // not a connection error, so the server cannot say more
+        co_return moved;  // this is not a connection error, so the server knows no better reason
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
     if (!moved) co_return moved;

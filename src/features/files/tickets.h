@@ -24,8 +24,9 @@ Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, s
 // The ticket for a download always has the file's size.
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);
 
-// Return whether a file has arrived, or the error. Call them after the file's own connection has ended, with
-// the result of that connection as `moved`. The server may know a more exact reason for a failure.
+// Each file is transferred over a separate connection. When that connection has ended, these functions return
+// whether the file has arrived, or the error. `moved` is the result of the connection. If it has failed, the
+// server may know a more exact reason.
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted);
 Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> moved);

@@ -37,8 +37,8 @@ struct TransferQueue {
 };
 
 // A transfer's turn in the queue. If the disk does not respond, like a broken network share, the turn ends
-// early, so that the next transfer can start. The turn belongs to a task, which outlives the threads that use
-// it.
+// early, so that the next transfer can start. Other threads may use this object: it belongs to a task that
+// lives longer than they do.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {

@@ -40,7 +40,7 @@ void set_login_key(Json& file, const std::string& key) {
 void hide_login_key(Json& file, const std::string& name) {
     set_login_key(file, "");
     file["forumData"] = read_forum_account(file)->data;
-    file["raw"].erase("raw");  // may repeat the whole answer, with the key
+    file["raw"].erase("raw");  // this may be a copy of the forum's whole answer, with the login key
     file[hidden_key] = name;
 }
 

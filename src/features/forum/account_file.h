@@ -48,7 +48,8 @@ class AccountFile {
     const std::function<void(Json)> keep;
     Semaphore turns{1};  // one task at a time reads or writes
     std::optional<Stamp> stamp;
-    std::optional<Json> unsaved;  // the new content, until the file has changed
+    // new content that may not be on the disk yet; cleared when the file changes
+    std::optional<Json> unsaved;
     std::optional<ForumAccount> account;
 };
 

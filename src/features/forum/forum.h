@@ -20,7 +20,8 @@ class Forum {
     // The identity to send to a server. An old identity is renewed first. Empty if there is none that servers
     // would accept.
     boost::asio::awaitable<ForumIdentity> identity();
-    Json service() const;  // for our pages
+    // For our pages: the forum's address, and whether the program can check the forum's signatures.
+    Json service() const;
     // Whether `proof` is the forum's signature of `data`.
     bool has_signed(const std::string& data, const std::string& proof) const;
 

@@ -110,7 +110,7 @@ Task<Json> list(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     co_return co_await icons.lists.get(icons.registry.runtime, tab->session.id, [&]() -> Task<Json> {
         auto found = co_await list_files(tab, {.path = "/icons"}, seconds(8));
-        // A user who may not see the list gets an empty one.
+        // If the user may not see the server's icons, the page gets an empty list and no error.
         if (!found && refusal_kind(found.error()) != refusal::not_allowed)
             co_return std::unexpected(found.error());
         co_return Json{{"icons", icon_list(found.value_or(FileList()).rows)},
@@ -213,7 +213,8 @@ void add_icons(Program& program) {
                  .background = "#28282e",
                  .adapt = [&windows](WindowRequest& opening, const IpcRequest& request) {
                      auto& choice = windows.of<IconChoice>();
-                     choice.with_asker.withdraw();  // the viewer is for another window now
+                     // the viewer no longer closes together with the window that opened it before
+                     choice.with_asker.withdraw();
                      if (request.flag("select")) {
                          opening.title_key = "iconViewer.selectTitle";
                          choice.with_asker = windows.scopes(request.window).window.at_end([&windows] {

@@ -20,8 +20,8 @@ constexpr std::size_t most_properties = 256;  // a limit against malicious serve
 
 using namespace std::chrono_literals;
 
-// Finds a channel's description in the server's rows; none if they do not have it. If a server sends no
-// return codes, the rows may include messages about other channels.
+// Finds a channel's description in the server's answer. Returns nullopt if the answer has none. Some servers
+// do not mark their answers, so there may also be messages about other channels among the rows.
 std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
     for (const auto& row : rows)
         if (auto text = row.find("channel_description");
@@ -48,8 +48,8 @@ void show_selection(const Info& info, Tab& tab) {
         emit_tab_event(tab, "connection:on-channel-info-changed", {{"channelInfo", std::move(view)}});
 }
 
-// Reads a changed description only if the info panel shows the channel. For any other channel the page asks
-// once the user looks at it.
+// Reads a changed description, but only if the info panel shows the channel. For any other channel, the page
+// requests the description when the user selects the channel.
 Task<> read_description(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
     auto& state = tab->of_login<InfoState>();
     if (channel_of_node(state.selected) != cid || std::exchange(state.is_reading, true)) co_return Result<>();

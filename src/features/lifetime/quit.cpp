@@ -20,7 +20,8 @@ constexpr milliseconds patience_with_pages{500};
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    is_for_update = for_update && (is_for_update || !asked);  // the user may have asked to quit meanwhile
+    // If the user has already asked to quit, the program does not quit only for the update.
+    is_for_update = for_update && (is_for_update || !asked);
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());
 }
@@ -51,8 +52,9 @@ Task<> Quit::ask() {
         leave();
         co_return Result<>();
     }
-    // An update takes a while to get ready. The question comes to the front only if the user still waits in
-    // the updater's window.
+    // Decides whether the question "Quit?" comes to the front. An update takes a while to get ready, and the
+    // user may be doing something else by then. So for an update, the question only comes to the front if the
+    // user still waits in the updater's window.
     const bool is_awaited =
         !is_for_update || (co_await windows.desktop.window_state("updater")).value_or(WindowState()).focused;
     page_asks = page_answers;

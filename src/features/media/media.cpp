@@ -106,7 +106,8 @@ Task<Json> list(Media&, IpcRequest&, MaybeTab tab) {
     co_return tab ? broadcast_list(*tab) : Json::array();
 }
 
-// The server answers with notifications, not with a result.
+// Asks the server which videos people share. The result is empty, because the server sends the list as
+// notifications.
 Task<Json> ask_for_broadcasts(Media&, IpcRequest&, MaybeTab tab) {
     if (tab && tab->session.is_connected()) (void)co_await send_request(tab, "requeststreaminfo");
     co_return Json();

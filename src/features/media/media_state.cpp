@@ -42,8 +42,9 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// How many people watch this video. null = unknown: the server has not said which stream belongs to the
-// video, or a list of the server lacked the stream, and its viewers were removed.
+// Returns how many people watch this video, or null if that is unknown. It is unknown until the server has
+// said which stream belongs to the video. It is also unknown if the program has forgotten the viewers,
+// because the stream was missing in a list from the server.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});
@@ -171,7 +172,7 @@ void relay(Tab& tab, const char* event, const Command& news) {
 // Whether the browser can read this session description. The browser compares the lines of a description with
 // each other, so thousands of lines would block the page for minutes, or crash it.
 bool is_readable(std::string_view description) {
-    std::size_t parts = 0, lines = 0;  // `lines` counts only the last part
+    std::size_t parts = 0, lines = 0;  // the number of media sections, and of lines in the current section
     for (auto line : split(description, '\n')) {
         if (line.starts_with("m=")) {
             ++parts;

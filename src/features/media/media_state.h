@@ -67,7 +67,8 @@ struct MediaState {
     std::map<std::string, std::int64_t> permission_ids;      // by permission name
     std::map<std::int64_t, std::int64_t> permission_values;  // by permission id
     bool asked_for_ids = false;
-    // The highest bitrate in this channel. It is used if `permission_values` does not have it.
+    // The highest bitrate in this channel. It is only used if the server has not sent the user's permission
+    // "i_video_max_kbps".
     struct Limit {
         bool asked = false;
         std::optional<std::int64_t> kbps;

@@ -24,8 +24,9 @@ PictureSize fit_picture(PictureSize picture, PictureSize largest);
 
 struct PictureLimits {
     PictureSize largest{1920, 1080};
-    // If true, one side may be up to twice its limit if the other side is within its limit. So a very wide or
-    // very high screen keeps its size: scaling it down would blur every letter.
+    // Normally both sides of a picture must be within `largest`. If this is true, it is enough that one side
+    // is, and the other side may be up to twice its limit. So a very wide or very high screen keeps its size:
+    // scaling it down would blur every letter.
     bool by_one_side = false;
 };
 PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);
@@ -40,7 +41,7 @@ class PictureWriter {
 
   private:
     PictureLimits limits;
-    std::string full_size;  // for pictures that have to be made smaller
+    std::string full_size;  // buffer for a picture in full size, before it is scaled down
 };
 
 // `samples` are pairs of left and right, 48,000 in a second.

@@ -21,7 +21,8 @@ Parameters parameters_of(BroadcastRef broadcast) {
     return {{"bt", std::to_string(broadcast.type)}, {"bid", std::to_string(broadcast.id)}};
 }
 
-// Compares the text, because the server has no error number for this case.
+// Whether the server has refused a request because the video no longer exists. This compares the text of the
+// error, because the server has no error number for it.
 bool says_broadcast_has_gone(const Error& error) {
     return ascii_lower(error.text).contains("broadcast does not exist");
 }

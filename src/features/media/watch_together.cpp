@@ -114,7 +114,7 @@ std::string search_language(std::string_view locale) {
     auto language = ascii_lower(locale.substr(0, 2));
     bool is_code =
         language.size() == 2 && std::ranges::all_of(language, [](char c) { return c >= 'a' && c <= 'z'; });
-    // A locale like "POSIX" does not begin with a language code.
+    // Use English if the locale does not begin with a language code, like "POSIX".
     return is_code && (locale.size() == 2 || !std::isalpha(static_cast<unsigned char>(locale[2]))) ? language
                                                                                                    : "en";
 }
@@ -152,7 +152,7 @@ void receive_watch_together(Tab& tab, const Command& news) {
     auto message = parse_json(prop_text(news.params, "data"));
     auto clean = message ? clean_watch_message(*message) : std::nullopt;
     auto sender = prop_int(news.params, "invokerid");
-    // Some servers send a message back to its sender, too.
+    // Ignore the user's own messages, because some servers send a message back to its sender, too.
     if (!clean || sender < 1 || sender == tab.session.own_clid) return;
     auto name = shown_name(tab, sender);
     if (name.empty()) name = clean_property("invokername", prop_text(news.params, "invokername"));

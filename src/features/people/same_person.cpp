@@ -11,11 +11,12 @@ Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::stri
     constexpr const char* key = "client_unique_identifier";
     if (auto client = tab->session.clients.find(client_id)) {
         if (prop_text(*client, key) == unique_id) co_return Result<>();
-    } else if (tab->session.is_connected()) {  // the person may be in a channel that the user cannot see
+    } else if (tab->session.is_connected()) {  // the client may be in a hidden channel: ask the server
         auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
         if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
-        // If the server does not know the client, the person has left, and this fails below. Any other error
-        // is returned, because it does not tell who has the client id now.
+        // If the server does not know the client, the person has left, and the function ends with the error
+        // "person.gone". Any other error is returned as it is, because it does not tell who has the client id
+        // now.
         if (!rows && refusal_kind(rows.error()) != refusal::person_unknown)
             co_return std::unexpected(rows.error());
     }

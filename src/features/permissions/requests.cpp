@@ -43,7 +43,8 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
             co_return Result<>();
         });
     }
-    // even without an answer: otherwise each call would send the request again
+    // Stop requesting the list of permissions, even if the server has not answered. Otherwise each call of
+    // `get_permission_catalog` would send the request again.
     state.is_saved_catalog = false;
     co_return rows ? Result<>() : std::unexpected(rows.error());
 }
@@ -117,7 +118,8 @@ Task<Json> list_groups(TabRegistry& tabs, IpcRequest& request) {
     auto list = Json::array();
     for (auto& group : CO_TRY(co_await list_permission_groups(tab, target, request.flag("live"))))
         list.push_back(group_record_to_json(group));
-    for (auto group : before)  // menus of other windows may still show deleted groups
+    // Report the groups that have been deleted, because menus of other windows may still show them.
+    for (auto group : before)
         if (!known.find(group)) emit_groups_changed(*tab, target, "delete", group);
     co_return list;
 }
@@ -214,7 +216,7 @@ Task<Json> list_group_clients(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     const Parameters params{{"sgid", std::to_string(group)}};
     auto rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {"names"}, {}});
-    // Some servers do not know the switch "names".
+    // Some servers do not know the switch "names" and refuse the request. Then send it without the switch.
     if (!rows) rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {}, {}});
     co_return collect_group_members(CO_TRY(std::move(rows)));
 }
@@ -334,8 +336,9 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to this request has filled `listed_groups`, too. On a slow line the answer arrives in parts,
-    // and the next part must not be compared with the known groups as if it were a new list.
+    // `listed_groups` collects the groups that the server lists after a change. The answer to the request
+    // above has been added to it, too. On a slow line this answer arrives in parts, and its last part would
+    // be mistaken for a complete list in which groups are missing. So clear the list.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)

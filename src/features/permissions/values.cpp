@@ -13,9 +13,12 @@ namespace {
 
 struct TargetKind {
     const char* name;
-    // The members of a request that have the ids, in the order in which they are checked.
+    // The names of the ids that a request for this kind of target must have, in the order in which they are
+    // checked.
     std::vector<const char*> keys;
-    std::string command;  // what its commands begin with, before "addperm", "delperm" and "permlist"
+    // The beginning of the server's commands for this kind of target. "addperm", "delperm" or "permlist"
+    // follows.
+    std::string command;
 };
 
 // The kinds of targets, in the order of `PermissionTarget::Kind`.

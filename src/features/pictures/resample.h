@@ -4,8 +4,9 @@
 
 namespace kq {
 
-// A filter for scaling pictures: how far a pixel of the old picture reaches into the new one, and with which
-// weight at which distance.
+// A filter for scaling pictures. Each pixel of the new picture is a weighted average of nearby pixels of the
+// old one. `reach` is the greatest distance at which an old pixel still counts, and `weight` tells how much
+// it counts at a distance.
 struct ResampleFilter {
     double reach;
     double (*weight)(double distance);

@@ -8,20 +8,22 @@
 
 namespace kq {
 
-// A rate limit for pictures that lie on the voice server: icons, avatars and the pictures of a chat. A
-// channel tree shows many pictures at once, and a server takes a burst of transfers for an attack. So
-// transfers begin at least 350 ms apart, and pause for a while after a login or when the server has
-// complained. Small pictures are downloaded one after the other. A chat's picture can take a minute, so these
-// pictures have a separate queue and do not delay avatars. An avatar that the user is looking at goes before
-// the pictures of the tree. The turn ends when the returned pointer is destroyed.
+// Waits until the next picture may be transferred from or to the voice server: an icon, an avatar or a
+// picture of a chat. The turn of this picture ends when the returned pointer is destroyed.
+//
+// This is a rate limit: a channel tree shows many pictures at once, and a server takes a burst of transfers
+// for an attack. So transfers begin at least 350 ms apart, and pause for a while after a login or when the
+// server has complained. Small pictures are downloaded one after the other. A chat's picture can take a
+// minute, so these pictures have a separate queue and do not delay avatars. An avatar that the user is
+// looking at goes before the pictures of the tree.
 enum class PictureSizeClass { small, large };
 boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab,
                                                                 PictureSizeClass kind, Priority priority);
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
 
-// Downloads the file at this path of channel 0. Call it within a turn. If the failure may be temporary, this
-// retries once.
+// Downloads the file at this path of channel 0. Call `take_picture_turn` first, and keep its result until the
+// download has ended. If the failure may be temporary, this retries once.
 Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 
 // The picture that a page wants to upload: the bytes in its request, else the content of the file that it

@@ -9,9 +9,9 @@ namespace kq {
 // Which permissions the user has granted to each plugin. They are stored outside the plugins' folders, where
 // no plugin can write. All functions may block.
 
-// Earlier versions of the program did not ask the user about permissions. At the first start of a version
-// that does, this grants all plugins that are switched on what they ask for. Every later plugin has to wait
-// for the user's consent, even if it has switched itself on.
+// Earlier versions of the program did not ask the user about permissions. When the user updates from such a
+// version, this grants all permissions that the plugins ask for, but only to plugins that are switched on.
+// Every later plugin has to wait for the user's consent, even if it has switched itself on.
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed);
 
 // The permissions that the user still has to agree to. If the user has never switched the plugin on, these

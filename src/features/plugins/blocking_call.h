@@ -15,7 +15,7 @@ class BlockingCall {
         std::scoped_lock lock(mutex);
         if (!begin) return "later";
         if (!call.empty()) {
-            // a frame in the page may already have a call
+            // only one call at a time: another frame of the page may already have made one
             if (std::exchange(is_under_way, true)) return "later";
             answer.clear();
             times_asked = 0;
@@ -41,8 +41,8 @@ class BlockingCall {
     }
 
   private:
-    // These limits protect the thread of the windows, which carries the calls. The page fetches longer
-    // answers by a web request.
+    // The calls run on the thread that also draws all windows, so these limits keep that thread free. The
+    // page fetches longer answers by a web request.
     static constexpr int most_times_asked = 20;
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 

@@ -53,7 +53,7 @@ Json find_client(const Session& session, std::string_view wanted) {
     Json similar;
     if (query.empty()) return similar;
     for (auto& client : session.clients) {
-        // a server query, not a person
+        // Skip clients that are programs and not people. They log in as a "server query".
         if (client.id < 1 || prop_text(client.properties, "client_type") == "1") continue;
         auto name = prop_text(client.properties, "client_nickname");
         if (name.empty()) name = std::to_string(client.id);

@@ -70,8 +70,9 @@ bool is_clients_own(const fs::path& place, const fs::path& folder) {
     return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
 }
 
-// The path to write to, if the plugin may change it. Set `entry` to rename or delete the path: then a symlink
-// itself is changed, not its target, and the plugin's own folder is refused.
+// Returns the path that the plugin wants to change, or an error if it may not change it. `entry` is true if
+// the path itself will be renamed or deleted, and not only its content changed. Then a symlink is not
+// followed, and the plugin's own folder is refused.
 Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
                         bool entry = false) {
     auto path = TRY(named_path(files, arguments, key));

@@ -111,8 +111,9 @@ struct PluginHost::Page {
     std::set<std::string, std::less<>> permissions;
 
     const std::string key = random_hex(32), name = random_hex(32);
-    // The value of a secret cookie. Only the first window that loads the page gets it. Requests without the
-    // cookie are refused, so that another program cannot use the page even if it knows the key.
+    // The value of a secret cookie. Only the first window that loads the plugin's page gets it. Requests
+    // without the cookie are refused, so that another program cannot use the page even if it knows the page's
+    // secret URL.
     const std::string pass = random_hex(32);
     const std::string folder = "/host/" + key + "/";
     const std::string questions = "/ask/" + random_hex(32) + "/";
@@ -394,8 +395,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    // Answers a call that blocks the page. If `call` is empty, the page wants the answer to its urgent call
-    // (see urgent_call.h), and this waits for that answer.
+    // Answers a call that blocks the page. If `call` is empty, the page has already made its call with
+    // `BlockingCall`, and now waits for the answer.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())

@@ -41,7 +41,7 @@ std::string shown_plugin(const PluginManifest& manifest) {
 struct PreparedPlugin {
     std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" if the user has picked a file
-    Json archive = nullptr;       // the `archive_marks` of its download
+    Json archive = nullptr;       // HTTP headers of the download, to recognise a newer archive later
     // The id of the installed plugin that the user has agreed to replace; "" = none. nullopt = any plugin may
     // be replaced without asking.
     std::optional<std::string> replaces = {};

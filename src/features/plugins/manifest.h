@@ -38,7 +38,8 @@ struct InstalledPlugin {
 
 // A valid id is also a valid file name on every system.
 bool is_valid_plugin_id(std::string_view id);
-Error invalid_plugin_id(const Json& id);  // null = no id was given
+// The error for an id that is not valid. If the manifest has no id, `id` is null.
+Error invalid_plugin_id(const Json& id);
 
 // The functions below may block.
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder);

@@ -15,7 +15,8 @@ namespace {
 using Stage = RunningPlugin::Stage;
 
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
-// If a plugin hangs and is stopped, it has this time to show that it reacts again.
+// When a plugin that hangs is to be stopped, it has this time to react again. If it does not, the program
+// ends it without calling its `deactivate`.
 constexpr milliseconds patience_for_silent{300};
 // When the program starts, plugins start in a fixed order. Each waits at most this long for the previous one.
 constexpr seconds patience_for_earlier{5};
@@ -329,8 +330,8 @@ Task<> Plugins::watch(Pointer plugin) {
         co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
-        // The plugin may have been stopped and started again during this check. Then its new run needs the
-        // stored data.
+        // Do nothing if the plugin was stopped during this check. It may have been started again, and then
+        // needs its stored data.
         if (plugin->stage != Stage::running) co_return Result<>();
         if (is_flood) co_return co_await end_for_full_disk(plugin);
         auto answer = co_await ask_host([key = plugin->key](PluginHost& there) {

@@ -51,7 +51,8 @@ struct RunningPlugin {
     Semaphore turn{1};  // calls begin one after the other
     Time rested_at{};   // when the next call may begin, see `limit_thread_time`
 
-    std::string key, questions;  // see PluginHost::Opened
+    // The secret key of the plugin's page, and the address to which its windows send questions for the user.
+    std::string key, questions;
     Scope until_next_stage;
 };
 

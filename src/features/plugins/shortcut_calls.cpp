@@ -106,7 +106,8 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
     bool has_plus = false;
     for (auto piece : split(accelerator, '+')) {
         auto word = word_for(piece);
-        // "Ctrl++" is split into two empty pieces for the one key "+".
+        // "Ctrl++" means Ctrl and the key "+". Splitting this text at "+" leaves two empty pieces, and both
+        // are read as the key "+". So skip the second one.
         if (word == "vk187" && std::exchange(has_plus, true)) continue;
         text.append(text.empty() ? "" : "+").append(word);
     }
@@ -124,15 +125,16 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
 bool asks_for_plugin(std::string_view accelerator) {
     auto text = plugin_hotkey(accelerator);
     auto hotkey = text ? parse_hotkey(*text) : std::nullopt;
-    // F4 and Tab do not count: the user also presses them to close a window (Alt+F4) or to leave it
-    // (Alt+Tab).
+    // A shortcut with F4 or Tab does not prove that the user means the plugin. Users also press these keys to
+    // close a window (Alt+F4) or to leave it (Alt+Tab).
     auto leads_away = [](KeyCode code) { return code == 0x73 || code == 0x09; };
     if (!hotkey || has_key(*hotkey, leads_away)) return false;
     auto is_enough = [](KeyCode code) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
-    // While they write, users press Ctrl or Alt with many keys, and they change the keyboard layout with Meta
-    // and the space bar. So an ordinary key counts only together with Meta or with Ctrl+Alt.
+    // An ordinary key only proves that the user means the plugin if they press it together with Meta or with
+    // Ctrl+Alt. While they write, users press Ctrl or Alt with many keys, and they change the keyboard layout
+    // with Meta and the space bar.
     auto is_key = [](KeyCode code) {
         return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code) && code != 0x20;
     };
@@ -157,7 +159,7 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
         }
         if (std::exchange(plugin->wants_number_pad, has_to_ask) != has_to_ask) plugins.changed();
 
-        // Several plugins may use the same keys, so each name has the plugin's id in it.
+        // Several plugins may use the same keys, so the id of each shortcut contains the plugin's id.
         const std::string beginning = "plugin " + plugin->manifest.id + " \"";
         auto name = first_characters(clean_line(plugin->manifest.name), 60);
         auto wanted = Json::array();

@@ -16,7 +16,9 @@ namespace {
 
 struct PluginSounds {
     Semaphore reading{1};
-    Scope wanted;  // ends all sounds for other people at the next "stop"
+    // All sounds that the plugin plays to other people end with this scope. The call
+    // "voice.stopTransmitSound" ends it and begins a new one.
+    Scope wanted;
 };
 
 struct PluginWhisper {
@@ -101,7 +103,7 @@ Task<Json> play_sound(Voice& voice, PluginCall call) {
 }
 
 Task<Json> stop_sound(Voice&, PluginCall) {
-    co_return Json();  // a sound that only the user hears plays to its end
+    co_return Json();  // does nothing: a sound that only the user hears plays to its end
 }
 
 Task<Json> send_sound(Voice& voice, PluginCall call) {

@@ -13,8 +13,9 @@ namespace {
 using Number = std::uint64_t;  // the plugin's number for a window
 
 constexpr std::size_t most_windows = 20, longest_title = 300;
-// Limits for one minute. When a plugin's windows cover the program, a user who closes them needs time to get
-// to the settings: after a few closed windows within a minute, no new ones come for another minute.
+// A plugin may open `most_openings` windows in a minute. If the user closes `most_closed` of its windows
+// within a minute, the plugin cannot open new ones for another minute. Otherwise its windows could always
+// cover the program, and the user would never get to the settings to switch the plugin off.
 constexpr std::size_t most_openings = 30, most_closed = 3;
 constexpr seconds time_to_close{60}, time_without_windows{60};
 constexpr double largest_side = 16384;
@@ -34,8 +35,11 @@ struct OwnWindows {
     RateLimit work{most_work, seconds(1)};
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
-    Time answered{};           // the last `RunningPlugin::wanted_until` that has allowed a window
-    Number answer = 0;         // the number of the window that `answered` has allowed
+    // After the user has closed several windows, the plugin may only open one window for each press of its
+    // shortcut. `answer` is the number of that window, and `answered` is the `RunningPlugin::wanted_until` of
+    // that press.
+    Time answered{};
+    Number answer = 0;
 };
 
 struct WindowCalls {
@@ -364,7 +368,8 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
                                                    {Kind::focused, "focus"},
                                                    {Kind::lost_focus, "blur"},
                                                    {Kind::destroyed, "closed"}};
-    // The page itself may have switched to full screen, and would cover the question.
+    // While the program asks the user an important question, no window of a plugin may cover it. But the page
+    // itself may have switched to full screen, so end that.
     if (event.kind == Kind::resized && is_covering_forbidden(calls) && find_window(calls, event.window)) {
         calls.desktop.change_window(event.window, {.fullscreen = false});
         raise_questions(calls);

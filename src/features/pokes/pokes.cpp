@@ -13,7 +13,7 @@ namespace {
 
 constexpr char poke_window[] = "poke-received";
 constexpr std::size_t most_pokes = 50;
-// most servers allow at most 100 and 30 characters
+// Longer texts of a poke are cut off. Most servers only allow messages of 100 characters and names of 30.
 constexpr std::size_t longest_message = 1000, longest_name = 100;
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
@@ -28,11 +28,11 @@ std::string first_filled(std::string text, std::string otherwise) {
 struct Pokes {
     std::vector<Json> list;  // the newest first
     Time rest{};             // the window does not appear again before this time
-    bool wait = false;       // `tell_of_pokes` waits for `rest`
+    bool wait = false;       // a task is already waiting for the end of `rest`
 };
 
-// Deletes the list of pokes, also in the main window: a click on its notice would otherwise open an empty
-// list.
+// Deletes the list of pokes, also in the main window. Otherwise the main window would still show its notice
+// about pokes, and a click on it would open an empty list.
 void forget_pokes(Windows& windows) {
     windows.of<Pokes>().list.clear();
     send_to_window(windows, "main", "app:on-poke-received-updated", Json::array());

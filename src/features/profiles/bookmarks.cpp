@@ -146,9 +146,9 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     std::vector<Json> bookmarks;
     for (const Json& bookmark : listed(*document))
         if (Json whole = complete(bookmark); !whole.is_null()) {
-            // The file may be from somebody else, so it must not switch these two settings on. With the
-            // first, the program connects automatically, and people on the server hear the user. With the
-            // second, the server learns of the user's forum account.
+            // The file may be from somebody else, so it must not switch these settings on. With
+            // "autoConnect", the program connects by itself, and people on the server hear the user. With
+            // "useForumIdentity", the server learns of the user's forum account.
             for (auto key : {"autoConnect", "useForumIdentity"}) whole.erase(key);
             bookmarks.push_back(std::move(whole));
         }
@@ -184,8 +184,9 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            // If the identity of an old bookmark was not imported, the bookmark keeps the old id. Then the
-            // user is asked which identity to use. Otherwise the server would know them by another identity.
+            // The identities were imported before, and have new ids now. If the identity of this bookmark was
+            // not imported, the bookmark keeps the old id, and the user is asked which identity to use.
+            // Otherwise the server would know the user by another identity.
             if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
                 bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));

@@ -154,8 +154,8 @@ const methods = {
   },
   async deactivate() {
     await pluginModule?.deactivate?.();
-    // Some plugins save files without waiting for the end. This waits for them, because after this answer the
-    // program may replace the plugin's folder by a new version.
+    // Some plugins save files without waiting for the end. So wait for these files here: when `deactivate`
+    // has returned, the program may replace the plugin's folder by a new version.
     const end = performance.now() + 2000;
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;

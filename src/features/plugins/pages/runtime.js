@@ -130,7 +130,8 @@
   // ---- Bytes
 
   function bytesToBase64(bytes) {
-    let text = ''; // `apply` is seven times as fast as spreading the bytes
+    let text = '';
+    // `fromCharCode.apply` is seven times as fast as spreading the bytes with "...".
     for (let i = 0; i < bytes.length; i += 0x8000)
       text += String.fromCharCode.apply(null, bytes.subarray(i, i + 0x8000));
     return btoa(text);
