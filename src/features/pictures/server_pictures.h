@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// Waits until the next picture may be transferred from or to the voice server: an icon, an avatar or a
-// picture of a chat. The turn of this picture ends when the returned pointer is destroyed.
+// Waits until the next picture may be downloaded from the voice server: an icon, an avatar or a picture of a
+// chat. The turn of this picture ends when the returned pointer is destroyed.
 //
 // This is a rate limit: a channel tree shows many pictures at once, and a server takes a burst of transfers
 // for an attack. So transfers begin at least 350 ms apart, and pause for a while after a login or when the
