@@ -75,8 +75,8 @@ bool fail_to_start(int argc, char** argv, const std::string& reason, const std::
     return message.clickedButton() == button;
 }
 
-// If the user is root, the browser ends the whole program without a message, unless its sandbox is switched
-// off.
+// Whether the browser's sandbox is switched off. If the user is root, this is necessary: otherwise the
+// browser ends the whole program without a message.
 bool is_sandbox_off() {
     const char* flags = std::getenv("QTWEBENGINE_CHROMIUM_FLAGS");
     return std::getenv("QTWEBENGINE_DISABLE_SANDBOX") ||
@@ -212,7 +212,7 @@ int main(int argc, char** argv) {
 
     WindowThread window_thread(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
-        // the main thread hangs, so it could not open a window for the user
+        // Refuse if the main thread hangs, because then this process cannot open a window for the user.
         if (!window_thread.responds_in_time()) return false;
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(handle_second_start(program, handed_over)); });
@@ -240,7 +240,8 @@ int main(int argc, char** argv) {
     runtime.stop();
     runtime_thread.join();
     events.connect({});
-    // The browser first finishes the picture that it is painting. With some themes that takes minutes.
+    // Ends the process after ten seconds, even if the browser is not ready. The browser first finishes the
+    // picture that it is painting, and with some themes that takes minutes.
     end_process_after(std::chrono::seconds(10), code);
     desktop.reset();
     application.reset();  // waits until all data that pages have stored are on the disk

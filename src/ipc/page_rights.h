@@ -51,8 +51,8 @@ struct PageWorld {
     // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
     // Demo". Empty = the page must not open such dialogs.
     std::string file_dialog_title;
-    // Such a dialog takes the keyboard focus. If the user has not requested it, this function waits until it
-    // may open. Not set = it may open at once. Runs on the runtime thread.
+    // Called before a file dialog opens that the user has not requested. It waits until the dialog may take
+    // the keyboard focus. Not set = the dialog opens at once. Runs on the runtime thread.
     std::function<boost::asio::awaitable<void>()> wait_for_dialog;
     // The icon for the world's windows and dialogs, like "/brand/plugin-128.png". The desktop then shows them
     // as windows of another program, even if their titles pretend otherwise. Empty = our own icon.

@@ -12,7 +12,8 @@ struct Painted {
     QImage image;
 };
 
-// must not paint anything, because that could start threads, and `fork` does not copy those
+// Loads the libraries that read pictures, before the process calls `fork`. It does not paint anything yet:
+// that could start threads, and `fork` does not copy threads.
 void load_libraries();
 
 Painted paint(const PaintRequest& wanted, const std::string& file);

@@ -285,7 +285,8 @@ class DesktopCapture : public Capture {
         pw_stream_update_params(self.stream, params, 2);
     }
 
-    // When the source changes its size, PipeWire removes the old buffers.
+    // PipeWire removes a buffer, for example because the source has changed its size. So forget the newest
+    // picture if it is in this buffer.
     static void buffer_taken_back(void* self, pw_buffer* buffer) {
         auto& newest = static_cast<DesktopCapture*>(self)->newest;
         if (newest == buffer) newest = nullptr;

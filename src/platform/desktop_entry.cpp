@@ -102,7 +102,8 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
     fs::path defaults = config_folder() / "mimeapps.list";
     std::string list;
     if (std::error_code error; fs::exists(defaults, error)) {
-        // The list may be a symlink. Write to its target, so that the symlink is not replaced.
+        // The user's list of default programs, `mimeapps.list`, may be a symlink. Write to its target, so
+        // that the symlink is not replaced.
         defaults = fs::canonical(defaults, error);
         list = TRY(read_file(defaults));
     }
@@ -120,7 +121,8 @@ fs::path program_file() {
 
 bool starts_at_login() {
     auto entry = read_file(login_entry());
-    // Desktops have two ways to disable the entry when the user switches it off in the settings.
+    // If the user switches off the autostart in the desktop's settings, the desktop does not delete our file.
+    // It adds one of two lines to it, "Hidden" or "X-GNOME-Autostart-enabled".
     return entry && entry->contains("\nExec=" + exec_argument(program_file())) &&
            !entry->contains("\nHidden=true") && !entry->contains("\nX-GNOME-Autostart-enabled=false");
 }

@@ -246,7 +246,7 @@ class DesktopKeyboard : public Keyboard {
         begin_session();
     }
 
-    // The portal may have restarted. Then it knows nothing about this program.
+    // The portal may have restarted. Then it no longer knows our session, so forget the session, too.
     void owner_changed(sd_bus_message* message) {
         const char *name = "", *before = "", *now = "";
         sd_bus_message_read(message, "sss", &name, &before, &now);
@@ -272,9 +272,9 @@ class DesktopKeyboard : public Keyboard {
                                  on<&DesktopKeyboard::log_refusal>, this, "su", name.c_str(), 0);
     }
 
-    // Treats all pressed keys as released, because the desktop does not report their release now. First this
-    // reports that the shortcuts have no keys. So the receiver knows that a whisper's key was lost, and does
-    // not let the whole channel hear the rest.
+    // Treats all pressed keys as released, because the desktop will not report their release. First it
+    // reports that the shortcuts have no keys at all. This shows that a whisper key was lost, not released.
+    // The microphone is then muted, so that the channel does not hear the rest of the whisper.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;
@@ -283,13 +283,15 @@ class DesktopKeyboard : public Keyboard {
         report();
     }
 
-    // Plasma and GNOME do not report the release of a key while the screen is locked.
+    // Plasma and GNOME do not report the release of a key while the screen is locked. So all keys count as
+    // released when the user locks the screen.
     void screen_locked(sd_bus_message* message) {
         int is_locked = 0;
         if (sd_bus_message_read(message, "b", &is_locked) >= 0 && is_locked) lose_pressed_keys();
     }
 
-    // GNOME does not report the release of a key while its overview is open.
+    // GNOME does not report the release of a key while its overview is open. So all keys count as released
+    // when the overview opens.
     void shell_changed(sd_bus_message* message) {
         const char* interface = "";
         sd_bus_message_read(message, "s", &interface);
@@ -363,8 +365,8 @@ class DesktopKeyboard : public Keyboard {
         sd_bus_message_open_container(message.get(), 'a', "{sv}");
         sd_bus_message_append(message.get(), "{sv}{sv}", "handle_token", "s", new_request().c_str(),
                               "session_handle_token", "s", session_token);
-        // Plasma 5 reads the shortcuts from this request. Other desktops ignore them here, and read them from
-        // `BindShortcuts`.
+        // Plasma 5 reads the shortcuts from the request `CreateSession`. Other desktops ignore them in this
+        // request, and read them from `BindShortcuts`.
         sd_bus_message_open_container(message.get(), 'e', "sv");
         sd_bus_message_append(message.get(), "s", "shortcuts");
         sd_bus_message_open_container(message.get(), 'v', "a(sa{sv})");

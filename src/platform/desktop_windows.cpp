@@ -15,8 +15,9 @@ namespace {
 
 constexpr std::uint32_t longest_list = 4096, longest_title = 1024;  // in units of 4 bytes
 
-// Returns the path of a Windows program. For the system, its process runs the loader's file, but the
-// program's path is among the arguments.
+// Returns the path of a program for Windows, or "" if the process runs no such program. On Linux, a loader
+// runs these programs. So the process's executable is the loader, and the program's path is one of its
+// arguments.
 std::string windows_program(const std::string& process) {
     std::ifstream arguments(process + "/cmdline", std::ios::binary);
     for (std::string argument; std::getline(arguments, argument, '\0');)

@@ -22,9 +22,9 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples
 constexpr auto block_time = 20ms;
-// How much sound is buffered for each program. `reserve` prevents gaps if sound arrives a little late.
-// `most_kept` is for programs that send their sound seconds in advance: it waits in this buffer, as it also
-// does on its way to the loudspeaker.
+// How many samples are buffered for each program. Playing begins with `reserve` samples, so that there is no
+// gap if sound arrives a little late. `most_kept` is much larger, because some programs send their sound
+// seconds before it is heard.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
@@ -205,8 +205,8 @@ class ProgramRecordings : public ProgramSound {
     }
 
     void found(const pa_sink_input_info& info) {
-        // If a stream has no client, the sound server itself plays sound in it that other programs have
-        // already sent. So skip it.
+        // Skip streams without a client. In these streams, the sound server itself plays sound that it has
+        // received from other programs, and that sound is already recorded from the programs' own streams.
         if (info.client == PA_INVALID_INDEX) return;
         auto process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
         if (process && is_ours(parse_integer(process).value_or(0))) return;

@@ -21,10 +21,10 @@ constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 // machine may only have been busy for a moment, so the buffer shrinks again: by one step at the beginning of
 // each word, after some time without trouble.
 //
-// The sound server serves the device in periods. A period is half of what the buffer holds beyond two
-// portions, and PipeWire rounds it down to a power of two in samples: 11 ms become 512 samples. Shorter
-// periods would wake every program with sound more often, and whenever one of them is late, a piece of a word
-// is lost.
+// The sound server serves the device in periods. A period is (buffer - 2 * portion) / 2, which PipeWire
+// rounds down to a power of two in samples. With the smallest buffer that is (32 - 2 * 5) / 2 = 11 ms, so 512
+// samples. Shorter periods would wake every program with sound more often, and whenever one of them is late,
+// a piece of a word is lost.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
@@ -34,8 +34,9 @@ constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t pause_portion = 3 * speech_portion;  // the length while the user is silent
 
-// These sizes are used in silence. Without the extra 43 ms, the server would serve the device as often as
-// possible. With them, its periods have 1024 samples.
+// While only silence is played, the buffer is much larger, so that the processor can sleep. It holds two
+// portions and another 43 ms. With these 43 ms, the sound server serves the device in periods of 1024
+// samples. Without them, it would serve the device as often as possible.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -118,7 +119,8 @@ class PulseStream;
 struct OpenStreams {
     std::vector<PulseStream*> all;
     std::function<void()> look_at_devices;
-    // PipeWire reports when a stream plays again after its buffer was empty; PulseAudio does not
+    // True for PipeWire, which reports when a stream plays again after its buffer was empty. PulseAudio does
+    // not report this.
     bool tells_starts = false;
 };
 
@@ -379,7 +381,8 @@ class PulseStream : public AudioStream {
 
     void read() {
         recorded_at = pa_rtclock_now();
-        // Sound that arrives directly after the pause was recorded before it.
+        // Sound has arrived some time after the last pause, so the recording works again. Sound that arrives
+        // directly after a pause proves nothing, because it was recorded before the pause.
         if (paused_at && recorded_at > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
@@ -410,8 +413,8 @@ class PulseStream : public AudioStream {
     bool resting = false, sleeps = false;
     pa_usec_t resting_since = 0;            // since when the loudspeaker has played only silence
     pa_operation* shrinking = nullptr;      // the request that shrinks the buffer after `wake`
-    pa_time_event* missed_start = nullptr;  // a timer while the buffer is empty
-    pa_time_event* next_pause = nullptr;    // a timer after a move, until the recording works again
+    pa_time_event* missed_start = nullptr;  // flushes an empty buffer until the stream plays again
+    pa_time_event* next_pause = nullptr;    // pauses a moved recording until it works again
     pa_usec_t paused_at = 0;
 };
 
@@ -658,7 +661,8 @@ class PulseAudio : public AudioSystem {
         done(pa_context_get_sink_info_list(
             context,
             [](pa_context*, const pa_sink_info* info, int, void* self) {
-                // Without a real loudspeaker, the server offers a dummy device that plays nothing.
+                // Skips "auto_null", a dummy device that plays nothing. The server offers it if there is no
+                // real loudspeaker.
                 if (info && info->name != std::string_view("auto_null"))
                     add_device(static_cast<PulseAudio*>(self)->found.outputs, *info);
             },
@@ -685,7 +689,8 @@ class PulseAudio : public AudioSystem {
         Json names{{"inputs", input_names.owners}, {"outputs", output_names.owners}};
         if (keep_names && names != kept_names) keep_names(kept_names = std::move(names));
         known = std::move(found);
-        // PipeWire 1 may use a loudspeaker's sound as the default input, even if there is a microphone.
+        // PipeWire 1 may use a loudspeaker's sound as the default input, even if there is a microphone. In
+        // that case, use the microphone.
         if (known->default_speaker != PA_INVALID_INDEX)
             if (auto microphone = find_by(known->inputs, &Device::is_plugged_in, true))
                 known->default_input = microphone->id;

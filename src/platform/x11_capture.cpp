@@ -380,8 +380,8 @@ class X11Capture : public Capture {
         return true;
     }
 
-    // A new window manager gives the window a new frame. If the window manager has ended, the window has no
-    // frame.
+    // Captures the window again, together with its new frame. A new window manager has given the window
+    // another frame, or the window manager has ended and the window has no frame.
     bool take_new_frame() {
         xcb_damage_destroy(connection, damage);
         window.emplace(*screen, client);

@@ -75,8 +75,8 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
 
 std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout) {
     const auto wanted = symbols_of(code);
-    // X does not report in which column a key's third layout begins. That layout is the last one, and most
-    // layouts have four columns.
+    // Returns the column in which a key's third layout begins. X does not report this. The third layout is
+    // the last one and usually has four columns, so it begins four columns before the end.
     auto third_of = [&](std::size_t row) {
         auto end = table.columns;
         while (end > 8 && table.symbols[row + end - 1] == XCB_NO_SYMBOL) --end;
@@ -94,11 +94,11 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         }
         return found;
     };
-    // Several symbols can stand for the same key. X may list some of them on additional keys, which hardly
-    // any keyboard has.
+    // If a key can have several symbols, return all keys that have one of them. X may list some of the
+    // symbols on additional keys, which hardly any keyboard has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
-    // If the user has changed the function of Caps Lock, use the key at its usual position. Symbols with
-    // Shift are not searched, because other keys may have Caps Lock there.
+    // If the user has changed the function of Caps Lock, use the key at its usual position. Only symbols
+    // without Shift are searched, because with Shift, another key may be Caps Lock.
     if (code == 0x14) {
         auto found = find(0, 1);
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
@@ -236,8 +236,8 @@ class X11Keyboard : public Keyboard {
             connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
     }
 
-    // Asks for the current layout, because X does not report its changes. X leaves `effective` empty in this
-    // reply.
+    // Returns the number of the current layout. X does not report when the layout changes, so this requests
+    // it each time. The reply has a field for the sum, `effective`, but X leaves that field empty.
     std::size_t layout_in_use() {
         auto pointer = ask_pointer();
         if (!pointer) return 0;
@@ -322,9 +322,11 @@ class X11Keyboard : public Keyboard {
 
     // Only the keyboard's thread uses the following members.
     Watch current;
-    // For each layout: the watched keys that each button stands for.
+    // For each keyboard layout: the keys and mouse buttons, each with the watched key codes that it stands
+    // for.
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;
-    // The pressed buttons, and the keys for which each of them stood when it was pressed.
+    // The keys and mouse buttons that the user holds now, each with the key codes that it stood for when it
+    // was pressed.
     std::map<Button, std::set<KeyCode>> pressed;
     std::set<KeyCode> reported;
     bool is_in_front = false, screen_hangs = false;

@@ -141,7 +141,8 @@ void X11Pictures::draw_pointer(const Pointer& pointer) {
         for (int column = 0; column < shape->width; ++column) {
             int x = pointer.x + column, y = pointer.y + row;
             if (x < 0 || y < 0 || x >= width || y >= height) continue;
-            // The colours of the pointer are already multiplied by its opacity.
+            // The pointer's picture has premultiplied alpha: its colours are already multiplied by its
+            // opacity.
             std::uint32_t point = points[row * shape->width + column];
             std::uint32_t shines_through = 255 - (point >> 24);
             std::uint8_t* below = memory + 4 * (std::size_t(y) * std::size_t(width) + std::size_t(x));

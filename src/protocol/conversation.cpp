@@ -15,7 +15,9 @@ constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
 constexpr std::uint64_t max_window = 256;
 // If the other side has not confirmed this many bytes, the connection is closed.
 constexpr std::size_t max_queued_bytes = 32 << 20;
-constexpr int group_size = 8;  // in pieces; the quickest answer in a group shows the network's own delay
+// Congestion control looks at the answers to this many pieces together. Only the quickest answer of such a
+// group counts, because it shows the delay of the network itself.
+constexpr int group_size = 8;
 // the largest delay that our data may cause by filling queues in the network
 constexpr auto longest_queue = 20ms;
 // If a piece was sent this often without an answer, the connection is lost, but not before `least_patience`.

@@ -66,7 +66,7 @@ class Conversation {
     WireOutput output;
     WireTime now, started;
     bool closed = false;
-    WireTime good_bye_by = WireTime::max();  // set by close()
+    WireTime good_bye_by = WireTime::max();  // when a closing connection ends at the latest
 
     // Members for sending commands.
     std::deque<Piece> pieces;  // not confirmed yet; the last piece may still grow until it is sent
@@ -88,7 +88,8 @@ class Conversation {
 
     // Members that detect a lost connection.
     WireTime last_received, next_ping;
-    WireTime doubted_at, prove_life_by = WireTime::max();  // set by doubt()
+    // When `doubt` last began to test the connection, and until when the other side must answer.
+    WireTime doubted_at, prove_life_by = WireTime::max();
     Duration ping, ping_deviation;
     bool ping_known = false;
     WireStatistics counters;

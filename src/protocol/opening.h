@@ -38,7 +38,8 @@ std::string puzzle_packet(std::string_view nonce, int level, std::string_view co
 // differs, the next open() fails.
 class Handshake {
   public:
-    // `packets` contains all packets of the connection so far. `fresh_key` is the client's.
+    // `packets` contains all packets of the connection so far. `fresh_key` is the client's ephemeral public
+    // key.
     Handshake(std::string_view packets, std::string_view fresh_key);
 
     void mix_public(std::string_view bytes);

@@ -14,11 +14,12 @@ std::string hash_password(std::string_view password);
 // The client does not send the hash to log in, but proves that it knows it. If an attacker pretends to be the
 // server, that proof is useless for them, in this connection and in any other.
 
-// Needs 25 ms of processor time on purpose, so that attackers cannot try many passwords. So run it on the
-// thread pool. `server_key` is the server's permanent public key. Returns "" if the hash is empty.
+// Derives a key from the password's hash and the server's permanent public key. This takes 25 ms of processor
+// time on purpose, so that attackers cannot try many passwords. So run it on the thread pool. Returns "" if
+// the hash is empty.
 std::string password_key(std::string_view hash, std::string_view server_key);
-// `transcript` comes from the connection's `Wire`. Returns "" if the key is empty, which means that there is
-// no password.
+// Returns the proof that the client sends to log in. `key` is the result of `password_key`, and `transcript`
+// comes from the connection's `Wire`. Returns "" if the key is empty, which means that there is no password.
 std::string password_proof(std::string_view key, std::string_view transcript);
 
 }  // namespace kq

@@ -64,8 +64,8 @@ class Wire {
     bool receive(std::string_view datagram, WireTime now);
     void tick(WireTime now);
 
-    // Both functions fail if the connection is not open, or if the data are too long: 4 MiB for a command,
-    // and one packet for voice with its whisper targets.
+    // `send_command` and `send_voice` fail if the connection is not open, or if the data are too long: 4 MiB
+    // for a command, and one packet for voice with its whisper targets.
     Result<> send_command(std::string_view text, WireTime now);
     Result<> send_voice(const VoicePacket& packet, WireTime now);
 

@@ -50,7 +50,7 @@ Result<BlockingTcp> BlockingTcp::connect(const std::string& address, std::chrono
     boost::asio::ip::tcp::endpoint endpoint(host, port);
     BlockingTcp stream(::socket(endpoint.data()->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0), patience);
     if (stream.socket < 0) return socket_error(errno);
-    // Set this before `connect`, because the first packet tells the other side this limit.
+    // Set the largest packet size before `connect`, because the first packet tells the other side this size.
     ::setsockopt(stream.socket, IPPROTO_TCP, TCP_MAXSEG, &most_in_packet, sizeof most_in_packet);
     if (::connect(stream.socket, endpoint.data(), socklen_t(endpoint.size())) != 0)
         return socket_error(errno);
@@ -120,7 +120,7 @@ void BlockingTcp::throttle_writing() {
     shortest_round_trip = std::min(shortest_round_trip, round_trip);
     if (shortest_round_trip < within_house) return;
     if (round_trip - shortest_round_trip > most_wait) {
-        // this value is only correct while data wait in a queue
+        // The transfer's rate, in bytes per second. The formula is only correct while data wait in a queue.
         double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / round_trip;
         best_rate = std::max(best_rate, rate);
         pace = std::max(least_share * best_rate, slower * (pace > 0 ? pace : rate));
@@ -142,7 +142,8 @@ void BlockingTcp::throttle_reading(std::size_t read) {
     next_look = now + look_every;
     auto line = look_at_line(socket);
     double round_trip = line.tcpi_rcv_rtt / 1e6;
-    // the system measures `tcpi_rtt` only with the few bytes that this side sends
+    // The system updates `tcpi_rtt` only when this side sends data, which is rare during a download. So the
+    // value is only used to find the shortest round trip.
     shortest_round_trip = std::min(shortest_round_trip, line.tcpi_rtt / 1e6);
     if (shortest_round_trip < within_house || round_trip <= 0) return;
     best_rate = std::max(best_rate, rate);

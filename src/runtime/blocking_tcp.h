@@ -35,8 +35,9 @@ class BlockingTcp {
     // While no data arrive or leave, `wanted` is called several times a second. If it returns false, the read
     // or write fails.
     void cancel_unless(std::function<bool()> wanted);
-    // Congestion control for large transfers. Call one of these after each piece. If data wait in a queue in
-    // front of a slow line, the transfer becomes slower, so that it does not delay the voice.
+    // Congestion control for large transfers: call `throttle_writing` after each written piece, or
+    // `throttle_reading` after each piece that was read. If data wait in a queue in front of a slow line, the
+    // transfer becomes slower, so that it does not delay the voice.
     void throttle_writing();
     void throttle_reading(std::size_t read);
 

@@ -11,8 +11,8 @@ namespace kq {
 // their state. Runtime thread only.
 class Debouncer {
   public:
-    // Runs the action after the task's current step, but not before `earliest`. The action can be a function
-    // or a task.
+    // Runs the action soon, but never before this call has returned, and not before `earliest`. The action
+    // can be a function or a task.
     template <class Action>
     void act(Runtime& runtime, Action action, Time earliest = {}) const {
         if (std::exchange(state->is_due, true)) return;

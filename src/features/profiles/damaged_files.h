@@ -25,7 +25,8 @@ UnreadableFiles find_unreadable_files(const fs::path& data_dir);
 // Call this at the start, before anything reads the files.
 std::vector<DamagedFile> mend_damaged_files(const fs::path& data_dir);
 
-// Mends the damaged files, and adds a request by which the page tells the user once.
+// Calls `mend_damaged_files`, and adds a request with which the page gets the list of mended files. The list
+// is given out only once, so that the user is not told twice.
 void add_damaged_files_request(Router& router, const fs::path& data_dir);
 
 }  // namespace kq

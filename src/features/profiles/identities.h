@@ -22,7 +22,7 @@ Result<Json> active_identity(const fs::path& data_dir);
 Result<Json> set_active_identity(const fs::path& data_dir, std::string_view id);
 Result<Json> create_identity(const fs::path& data_dir, std::string_view name);
 Result<Json> rename_identity(const fs::path& data_dir, std::string_view id, std::string_view name);
-// Returns the remaining identities.
+// Deletes an identity, and returns the other ones.
 Result<Json> delete_identity(const fs::path& data_dir, std::string_view id);
 
 // `text` is the content of an exported file, or a private key alone.
@@ -32,7 +32,8 @@ Result<> export_identity_file(const fs::path& data_dir, std::string_view id, con
 
 namespace failure {
 constexpr std::string_view identity = "identity";  // the identity has no usable key
-// The identity is missing. Pages ask the user whether to use another one.
+// The kind of the error if an identity no longer exists. Pages then ask the user whether to use another
+// identity.
 constexpr std::string_view identity_gone = "identity-gone";
 }  // namespace failure
 
@@ -51,9 +52,10 @@ Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view 
 // Stores the key offset if it gives the identity a higher security level.
 Result<> store_key_offset(const fs::path& data_dir, std::string_view id, const Identity& identity);
 
-// Adds the identities of version 2 of the program that are missing here. Returns {"imported", "skipped"}.
+// Reads the identities of version 2 of the program from `file`, and adds those that the user does not have
+// yet. Returns {"imported", "skipped"}.
 Result<Json> import_old_identities(const fs::path& data_dir, const fs::path& file);
-// Translates the ids of version 2's identities into the ids that they have here: {old id: our id}.
+// An imported identity may have got a new id. Returns for each identity of version 2: {old id: present id}.
 Json map_old_identity_ids(const fs::path& data_dir, const fs::path& file);
 
 }  // namespace kq

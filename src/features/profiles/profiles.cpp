@@ -15,7 +15,8 @@
 namespace kq {
 namespace {
 
-// Marks an identity as one with a private key: pages request a single identity only to use it.
+// Adds "hasPrivateKey" with the value true. This is not checked, because pages only request a single identity
+// to use it.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;
@@ -116,7 +117,9 @@ void add_profiles(Program& program) {
     });
 
     add("bookmarks:list", [](Folder data, Payload) -> Result<Json> {
-        TRY(expect_data_folder(data));  // on an error, pages keep their present list
+        // If the data folder is missing, the request fails, and pages keep the favourites that they show. An
+        // empty list would replace them.
+        TRY(expect_data_folder(data));
         return list_bookmarks(data);
     });
     add("bookmarks:save", [](Folder data, Payload payload) { return save_bookmark(data, payload); });

@@ -15,7 +15,8 @@ using Match = QRegularExpressionMatch;
 constexpr std::size_t largest_log = 10 << 20;
 constexpr std::string_view shortened_mark = "[log shortened: only the end of this session is included]\n";
 
-// The characters of a word, to find where the name of a host ends.
+// The characters of a word, for use in regular expressions. The rules use them to find where an address
+// begins and ends.
 #define W "0-9A-Za-z_"
 #define TOP_LEVEL                                                                                          \
     "com|net|org|info|biz|xyz|dev|io|gg|me|tv|cc|eu|online|site|club|pro|live|cloud|host|network|tech|lan" \

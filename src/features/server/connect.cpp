@@ -46,7 +46,8 @@ class RememberedRequests {
     // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
     Semaphore opening{1};
 
-    // The request of a closed tab is kept for a while, because a question about the tab may still be open.
+    // Stores the request that has opened a tab. If the tab is closed, its request is kept for a while: a
+    // dialog may still ask the user for the tab's password, and then connect again.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload,
                   const ConnectOptions& options) {
         constexpr std::uint64_t connections_until_forgotten = 16;
@@ -65,9 +66,9 @@ class RememberedRequests {
             found->second.payload.erase("privilegeKey");
     }
 
-    // Adds the missing members of a request from the tab's first request. Returns the id of the identity that
-    // the tab used then, because another identity may be active by now. Returns "" if the request names an
-    // identity itself, or if none is known.
+    // Completes a request to reconnect a tab: members that are missing are taken from the tab's first
+    // request. Returns the id of the identity that the tab has used, because another identity may be active
+    // by now. Returns "" if the new request names an identity, or if the tab's first request is unknown.
     std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
@@ -93,8 +94,9 @@ class RememberedRequests {
     }
 
   private:
-    // The tab's first request, with the user's present nickname and the present server password. "cameAs" is
-    // the first nickname: pages need it to find this tab for a favourite that has the first nickname.
+    // Returns the tab's first request, but with the user's present nickname and server password. If the
+    // nickname has changed, "cameAs" is the first one. Favourites may contain the first nickname, and pages
+    // use "cameAs" to find their tab.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;

@@ -25,8 +25,8 @@ std::vector<bool> which_have_identity(const fs::path& data_dir, const Json& favo
     return all;
 }
 
-// Whether a tab is already connected to the favourite. If the favourites had to wait, the user may have
-// connected to it by hand.
+// Whether a tab is already connected to the favourite. After a crash, favourites wait until the user lets
+// them connect, and the user may have connected to one of them by hand before.
 bool is_there(const TabRegistry& registry, const Json& favourite, const std::string& active_identity) {
     auto identity = text_at(favourite, "identityId");
     if (identity.empty()) identity = active_identity;
@@ -71,7 +71,7 @@ fs::path connecting_mark(const Windows& windows) {
     return windows.data_dir / "connecting-favorites";
 }
 
-// Returns true if the file already existed, and then deletes it. Otherwise creates it.
+// Creates the file. If the last start has left it behind, this deletes it instead, and returns true.
 bool toggle_mark(const fs::path& mark) {
     std::error_code ignored;
     if (fs::remove(mark, ignored)) return true;
@@ -117,7 +117,9 @@ Task<> connect_favourites(Windows& windows) {
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
-        favourite["keepsActiveIdentity"] = true;  // also for later attempts by a page
+        // The favourite's identity must not become the active identity, even if a page repeats a failed
+        // attempt later.
+        favourite["keepsActiveIdentity"] = true;
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }
     co_await windows.runtime.sleep_for(seconds(60));

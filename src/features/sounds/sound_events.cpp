@@ -208,7 +208,8 @@ SoundFiles sounds_by_name(const fs::path& folder) {
 
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     PackSettings pack;
-    // If a key is listed twice, its first position and its last file count.
+    // The keys of the pack's sounds, each with its file. If the pack lists a key twice, the key keeps its
+    // first place in this list, but gets the last file.
     std::vector<std::pair<std::string, std::string>> sounds;
     for (auto& [section, key, value] : read_entries(text)) {
         if (section == "info" && !value.empty()) {
@@ -238,7 +239,8 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     for (const auto& [stem, file] : sounds_by_name(folder))
         if (stem.contains('.') || stem == "away_activated" || stem == "away_deactivated")
             files.try_emplace(stem, file);
-    // No sound for an empty whisper list: nobody wants to hear that.
+    // Removes the sound that announces an empty whisper list. Some packs contain one, but nobody wants to
+    // hear it.
     std::erase_if(files, [](const auto& each) {
         return each.first == "whisper.list.empty" ||
                lower(each.first + "\n" + each.second).contains("whisperlist_is_empty");

@@ -21,9 +21,9 @@ struct PackDescription {
     // user may want to repair them.
     bool is_damaged = false;
 };
-// Decides which description is used if a pack has both. In an installed pack it is `settings.ini`, because
-// users edit that file. In a pack from elsewhere it is our own files. `read_pack` returns nothing if there is
-// neither a description nor a sound.
+// A pack may have two descriptions: `settings.ini`, and our own files `pack.json` and `mapping.json`. In an
+// installed pack (`store`), `settings.ini` is used, because users edit that file. In a pack from elsewhere,
+// our own files are used. `read_pack` returns nothing if the folder has neither a description nor a sound.
 enum class PackOrigin { store, elsewhere };
 std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin origin = PackOrigin::store);
 

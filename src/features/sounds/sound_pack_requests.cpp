@@ -106,7 +106,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     router.add("soundpack:create-folder", [&, packs](IpcRequest& request) -> Task<Json> {
         auto name = request.payload.is_string() ? request.payload.get<std::string>() : std::string();
         auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->create(name); }));
-        co_await desktop.open_folder(pack.folder);  // an error does not matter: the pack exists
+        co_await desktop.open_folder(pack.folder);  // if this fails, the pack has been created all the same
         co_return Json{{"ok", true}, {"path", pack.folder.string()}, {"id", pack.id}};
     });
     router.add("soundpack:open-folder", [&, packs](IpcRequest&) -> Task<Json> {
@@ -118,7 +118,9 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     // Sounds are read one at a time: a pack may have sounds that take seconds, and a busy server causes many
     // events.
     auto reading = std::make_shared<Semaphore>(1);
-    auto newest = std::make_shared<std::uint64_t>(0);  // number of the newest sound with `SoundTurn::now`
+    // The number of the newest announcement that must be played at once. Older ones that are not read yet are
+    // skipped.
+    auto newest = std::make_shared<std::uint64_t>(0);
     router.add(
         "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {
             // The volume, from 0 to 1. A value that is no number means full volume.

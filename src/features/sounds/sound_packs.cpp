@@ -70,7 +70,8 @@ Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
         if (!found) continue;
         auto name = found->filename();
         std::error_code error;
-        // The size is limited in case the user has chosen one sound in a folder full of music.
+        // Limits the size of all copied files together. The user may have chosen a sound in a folder full of
+        // music, and all of that music would be copied.
         size += fs::file_size(source / *found, error);
         if (size > ArchiveLimits().size) return fail("failure.packLarge");
         fs::copy_file(source / *found, pack.folder / name, fs::copy_options::skip_existing, error);
@@ -161,7 +162,8 @@ ActiveSoundPack SoundPacks::active() const {
     if (auto time = member(stored, "updatedAt"); time && time->is_number())
         active.updated_at = lenient_integer_at(stored, "updatedAt");
     if (exists(id)) return active;
-    // The user may have installed the same pack again, under another id.
+    // If the active pack is missing, look for the same pack under another id. The user may have installed it
+    // again.
     auto again = active.catalog_id.empty() ? std::nullopt : find_by_catalog_id(active.catalog_id);
     auto found = again ? again->id : resolve(id);
     if (found && *found != id) {
@@ -295,7 +297,9 @@ std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, con
     auto path = safe_relative_path(file);
     if (!path) return {};
     std::vector<fs::path> candidates{*path, path->filename()};
-    if (!path->has_parent_path())  // spoken packs have a folder for each language
+    // Spoken packs have a folder for each language. If the path names no folder, look for the file in the
+    // folder of the user's language, then in the English one.
+    if (!path->has_parent_path())
         for (const auto& language : {current_locale(), std::string("en")})
             candidates.push_back(language / *path);
     for (const auto& candidate : candidates) {

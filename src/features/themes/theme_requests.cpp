@@ -14,8 +14,8 @@
 namespace kq {
 namespace {
 
-// If a window crashes this soon after the user has chosen a theme, the theme counts as the cause. Later it
-// counts as the cause only if two crashes happen within `a_while`.
+// If a window crashes soon after the user has chosen a theme, the theme counts as the cause. Later, the theme
+// counts as the cause only if a second crash follows within `a_while`.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
 // Crashes within this time count as one, because they may have the same cause in the browser itself.
@@ -49,8 +49,8 @@ struct ThemeService {
     }
 };
 
-// Whether the theme is the cause of a crashed or hung window. If other pages have blocked the whole program,
-// the event says so, and the theme is not the cause.
+// Whether the theme is probably the cause of a crashed or hung window. It is not the cause if other pages
+// have blocked the whole program (`WindowEvent::by_others`).
 bool is_to_blame(ThemeService& service, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
@@ -99,7 +99,8 @@ Task<Json> download_theme(ThemeService& service, IpcRequest& request) {
 Task<Json> create_theme(ThemeService& service, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await service.change([&] { return service.themes.create(name); }));
-    co_await service.desktop.open_folder(theme.folder);  // an error does not matter: the theme exists
+    // if this fails, the theme has been created all the same
+    co_await service.desktop.open_folder(theme.folder);
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }
 

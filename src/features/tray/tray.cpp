@@ -23,7 +23,8 @@ constexpr milliseconds shortest_look(150);  // so that the icon does not flicker
 constexpr seconds look_for_panel_every(2);
 constexpr seconds panel_patience(3);  // desktops restart their panels now and then
 
-// Names come from other people. A line break in one could fake the tooltip's line about the microphone.
+// Shortens a name and removes its line breaks. Names come from other people, and a line break could fake the
+// tooltip's line about the microphone.
 std::string on_one_line(const std::string& name) {
     return first_characters(QString::fromStdString(name).simplified().toStdString(), 100);
 }

@@ -83,9 +83,10 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
 
 // A shell script that starts the program again after an installation: the new version, or the old one if
 // nothing was installed. It runs as the user, because the program needs the user's screen and sound. It waits
-// until the installation has ended, and reads its errors. Then it waits up to 90 seconds until this program
-// has ended. If this program still runs after that, the new process passes the result to it. Arguments: the
-// program, the number of this process, and the argument that takes the reason.
+// until the installation has ended, and reads its error message. Then it waits up to 90 seconds until this
+// program has ended. If this program still runs after that, the new process passes the result to it.
+// Arguments: the program's path, the number of this process, and "--update-end=", to which the script appends
+// the error message.
 constexpr char start_anew[] = R"(reason=$(head -c 9999; cat >/dev/null)
 timeout 90 tail --pid="$1" -f /dev/null
 exec "$0" "$2$reason")";

@@ -18,16 +18,15 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 // this program ends.
 Result<> start_setup(const fs::path& setup);
 
-// Installs the archive if the program belongs to all users of the computer. The system asks for the
-// administrator's password. Other programs of the user could change files in the user's folders. So a helper,
-// which they cannot change, copies the archive and installs it only if its signature is valid. Returns once
-// the installation has begun. When the helper and this program have ended, the program is started again, with
-// `update_end`. If this program still runs after a minute and a half, the new process starts all the same,
-// and passes the result to this program.
+// Installs an update for all users of the computer. The system asks for the administrator's password. Then a
+// helper program copies the archive, and installs it only if its signature is valid. Other programs cannot
+// change the helper, but they could change files in the user's folders. Returns once the installation has
+// begun. After the installation, the program starts again and shows the result. If this process has not ended
+// 90 seconds later, the new process passes the result to it.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
-// Whether a program from this folder is running, or another program is about to start one, for example after
-// it has asked for the administrator's password.
+// Whether one of the user's processes runs a program from this folder, or is going to run one. For example,
+// it may still be asking for the administrator's password.
 bool is_folder_in_use(const fs::path& folder);
 
 // Whether the program belongs to all users of the computer: then there is a helper for updates.

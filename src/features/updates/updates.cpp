@@ -74,7 +74,7 @@ Task<Json> refresh(Updates& updates) {
 struct Archive {
     std::string bytes;
     bool is_too_large = false;
-    std::uint64_t announced = 0;  // 0 = unknown
+    std::uint64_t announced = 0;  // the archive's size according to the server; 0 = unknown
     QCryptographicHash hash{QCryptographicHash::Sha256};
     Time told;  // when the pages last got the progress
 };
@@ -163,10 +163,11 @@ Task<Json> install(Updates& updates) {
     const auto channel = update_channel(updates.settings);
     emit_event(updates.events, "updater:on-progress", {{"message", "Download"}, {"progress", 0.05}});
     auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
-    // Over an unsafe connection somebody could change the checksum, and make us run any program.
+    // Refuse an unsafe connection: an attacker could change the checksum on the way, and make us run any
+    // program.
     if (!is_secure_address(service)) co_return fail("failure.updateSecure");
-    // If another program is installing something, the setup would wait for it after this program has ended,
-    // and the user would not know what it waits for.
+    // Refuse to begin while another program is installing something. Otherwise this program would end, the
+    // setup would wait for the other installation, and the user would not know why nothing happens.
     if (is_installed_for_all() && is_locked("/var/lib/dpkg/lock-frontend"))
         co_return fail("failure.updateOthers");
     const Json info = CO_TRY(co_await http_get_text(updates.http, service + "update-info"));
@@ -248,8 +249,8 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // The installation no longer waits for this program to end, and would not start it again. So if a page is
-    // asking the user whether to quit for the update, this closes the question.
+    // The installation has ended, but this process still runs. If it quits now, nothing starts the program
+    // again. So if a page is asking the user whether to quit for the update, this closes the question.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);

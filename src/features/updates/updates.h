@@ -19,7 +19,7 @@ struct Updates {
     Settings& settings;
     std::function<void()> leave;            // ends the program, to make room for the new one
     bool is_installing = false;             // also true until an installed update is started
-    int attempts = 0;                       // counts the beginnings and ends of installations
+    int attempts = 0;                       // increases when an installation begins or ends
     Words installation;                     // its progress, or why it failed, if the program still runs
     std::atomic<bool> is_unwanted = false;  // the user has cancelled the download
 };

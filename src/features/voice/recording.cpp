@@ -62,8 +62,8 @@ Recording::Recording(Runtime& runtime_, Events& events_, Recorder& recorder_, co
 Task<> Recording::start() {
     if (waits) co_return fail("failure.recordingWaits");
     if (recorder.is_running()) co_return Result<>();
-    // The file is created before the recording starts. Otherwise this write could overwrite the finished
-    // recording.
+    // Writes an empty file first, and starts the recording only when that is done. Otherwise the empty file
+    // could overwrite a recording that has already ended.
     auto begun =
         co_await runtime.on_pool([file = kept_file] { return write_file(file, text_of(wav_header(0))); });
     if (recorder.is_running()) co_return Result<>();
@@ -143,7 +143,8 @@ Task<> Recording::store(std::string path) {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));
     });
-    // During the write the user may have stored the recording a second time, discarded it, or made a new one.
+    // During the write, the user may have stored the recording a second time, discarded it, or made a new
+    // one. Then stop here, so that a new recording is not discarded.
     if (!waits || started != own) co_return Result<>();
     CO_TRY(std::move(written));
     co_return co_await discard();
@@ -152,7 +153,8 @@ Task<> Recording::store(std::string path) {
 Task<> Recording::discard() {
     if (recorder.is_running())
         CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
-    // waits for a running write, which would create the file again
+    // Waits until no other task is writing the recording's file. Otherwise that task could create the file
+    // again after it is deleted.
     auto turn = co_await writing.take(runtime);
     take.reset();
     waits = false;

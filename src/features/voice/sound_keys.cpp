@@ -74,9 +74,9 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
-        // If all windows hang, not only this page, the page receives the old keys late, as if they were new.
-        // It answers the second question only after these keys. So the page counts as alive only after its
-        // second answer.
+        // Waits for two answers before the page counts as alive. If all windows hang, not only this page, the
+        // page receives old key presses late, as if they were new. Its first answer may come before these key
+        // presses, but its second answer comes after them.
         ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });

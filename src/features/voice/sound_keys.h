@@ -25,8 +25,9 @@ class SoundKeys {
 
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
-    // Like `press`, but for a mouse click. The page may have ignored an earlier key press for the same
-    // action, so the time of that key press is dropped.
+    // Like `press`, but for a mouse click. If the page has ignored an earlier key press for the same action,
+    // the time of that key press is still stored. It is deleted first, so that the click does not count as
+    // old.
     void click(const std::string& action, const std::string& window, std::int64_t time);
     // For a key that none of our pages has received. If the key mutes, this mutes at once. If the key opens
     // something, this returns false, and the main window's page has to handle the key.
@@ -45,8 +46,8 @@ class SoundKeys {
 
     TabRegistry& tabs;
     std::set<std::string> left;  // actions that wait for a page's answer
-    // When each key was pressed that no page has handled yet. The page's own time is wrong if the window hung
-    // and passed the key on late.
+    // For each action: when the user pressed its key, until a page handles the key. If a window hangs, its
+    // page gets the key late and reports a time that is too late.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;                // the window whose page hangs

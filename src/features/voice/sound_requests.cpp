@@ -187,7 +187,9 @@ Json get_state(Voice& voice, IpcRequest&) {
 Json mute(Voice& voice, IpcRequest& request) {
     auto tab = voice.tabs.active_tab();
     if (request.payload != true && tab && !tab->session.is_connected())
-        open_microphone_again(voice.tabs);  // the active tab is disconnected: nobody would hear the user
+        // The active tab is disconnected, so nobody would hear the user there. Open the microphone on the tab
+        // where it was before the user muted it.
+        open_microphone_again(voice.tabs);
     else
         set_input_muted(voice.tabs, request.payload == true);
     return voice.state();

@@ -172,7 +172,8 @@ void TalkKeys::offer_shortcuts() {
         runtime.post([this, now = std::move(now)]() mutable {
             auto before = std::exchange(desktop, std::move(now));
             // After each change of shortcuts, even by another program, the desktop no longer reports which
-            // keys are held.
+            // keys are held. If the user was holding a whisper key, the whisper ends. So mute the microphone:
+            // otherwise the whole channel would hear the rest.
             if (before && (!desktop || (desktop->keys.empty() && !before->keys.empty())))
                 mute_if_whisper_key_is_lost();
             if (before && desktop && !choosing.all().empty()) desktop->keys = std::move(before->keys);
@@ -219,9 +220,9 @@ void TalkKeys::follow_keys() {
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (counts_as_pressed(binding)) held.push_back(binding.id);
-    // Pages also report the push-to-talk key (`set_ptt_held`), so this sets it only when our own state
-    // changes. If one key both talks and whispers, the order matters: otherwise the whole channel would hear
-    // the user for a moment before and after the whisper.
+    // Pages call `set_ptt_held`, too, so call it here only if the push-to-talk key has changed. If one key
+    // both talks and whispers, the whisper must begin before the talking and end after it. Otherwise the
+    // whole channel would hear the user for a moment.
     bool talk_changes = std::exchange(talk_pressed, talks) != talks;
     if (talk_changes && !talks) engine.set_ptt_held(false);
     whispers.hold(std::move(held));

@@ -102,7 +102,8 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         });
     keys.changed = whispers.changed = [this] { show_state(); };
     keys.close_microphone = [this] {
-        // With push-to-talk and no key held, the microphone transmits nothing anyway.
+        // With push-to-talk, the microphone transmits nothing while the user holds no key. So it need not be
+        // muted then.
         if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
     };
     add_sound_requests(router, *this);

@@ -28,7 +28,7 @@ std::vector<std::uint16_t> client_ids_at(const Json& object, std::string_view ke
     return ids;
 }
 
-// No person and no channel has the id 0.
+// Removes the id 0, because no person and no channel has it.
 template <class Id>
 std::vector<Id> without_zero(std::vector<Id> ids) {
     std::erase(ids, 0);

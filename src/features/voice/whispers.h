@@ -33,11 +33,11 @@ class Whispers {
     // change or end a whisper that another page has started.
     const Scope user;
 
-    std::function<void()> changed = [] {};  // called when a whisper reaches other people
+    std::function<void()> changed = [] {};  // called when the whisper target or a whisper list has changed
 
-    // Chooses the people for `start`. The newest choice counts, until its owner's scope ends or the owner
-    // passes null. `target` has the form that pages use. Its client numbers are those on the server in
-    // "connectionId", or, without "connectionId", on the server that hears the user.
+    // Chooses the people who will hear the next whisper. The newest choice counts, until its owner's scope
+    // ends or the owner passes null. `target` has the form that pages use. Its client numbers are those on
+    // the server in "connectionId", or, without "connectionId", on the server that hears the user.
     void choose_target(const Scope& owner, Json target);
     Json target() const;  // during a whisper the whisper's target, else the newest choice
     // Any page of ours may end a whisper that another has begun.

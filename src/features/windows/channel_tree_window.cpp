@@ -11,8 +11,8 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    // If true, the tree goes back into the main window when its own window closes. If false, the program ends
-    // then.
+    // True = the user closes the tree's own window, so the tree returns to the main window. False = the
+    // window closes because the program ends, so the tree has its own window again at the next start.
     bool docks = false;
     bool is_end_of_session = false;  // the desktop session ends, so the stored setting must not change
 };

@@ -17,7 +17,8 @@ namespace {
 
 const Json ok{{"ok", true}};
 
-// The page "microphone" was called "audio" once.
+// Returns the name of a settings page. The page "microphone" was called "audio" in earlier versions, so this
+// name still works.
 std::string settings_page(const Json& payload, std::string_view key) {
     auto page = trimmed_text_at(payload, key);
     return page == "audio" ? "microphone" : page;
@@ -91,8 +92,8 @@ void add_window_requests(Router& router, Windows& windows) {
         set_locale(language.empty() ? system_locale() : resolve_language(language));
         auto code = current_locale();
         emit_event(all.events, "app:on-application-language-changed", {{"language", code}});
-        // Titles change only if the language has changed. Every new page sends this request, too, and must
-        // not reset the title that its window has just got.
+        // Set the windows' titles again only if the language has really changed. Every new page sends its
+        // language, and this must not replace the title that its window has just got.
         if (code != before) retitle_windows(all);
         return Json{{"ok", true}, {"language", code}};
     });

@@ -21,8 +21,8 @@ std::string build_route(std::string_view page, const std::vector<RouteParameter>
 // no fraction; everything else is "".
 std::string parameter_text(const Json& payload, std::string_view key);
 
-// Like `parameter_text`, for flags. The first function gives "1" or "" (the parameter is left out), the
-// second one "1" or "0".
+// Return a flag of the payload as a parameter. `parameter_if_true` returns "1" or "", and an empty parameter
+// is left out. `parameter_as_flag` returns "1" or "0".
 std::string parameter_if_true(const Json& payload, std::string_view key);
 std::string parameter_as_flag(const Json& payload, std::string_view key);
 

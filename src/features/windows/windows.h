@@ -72,9 +72,9 @@ struct Windows {
 
     Changes language;  // of the texts in windows, menus and the panel
 
-    // Questions in our own windows that no window of a plugin may cover, because the user's safety depends on
-    // reading them. The value is the window's label. "" = the user types a password in a page: plugins may
-    // cover this page, but must not take the keyboard focus.
+    // The pages that show an important question, each with its window's label. No plugin's window may cover
+    // such a question, because the user's safety depends on reading it. If a page only has a password field,
+    // its label here is "". Plugins may cover such a page, but must not take the keyboard focus.
     Changes questions_changed;
     ValuesByOwner<std::string> protected_questions{[this] { questions_changed.tell(); }};
     bool has_protected_question() const { return !protected_questions.all().empty(); }
