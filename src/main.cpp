@@ -212,7 +212,8 @@ int main(int argc, char** argv) {
 
     WindowThread window_thread(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
-        // Refuse if the main thread hangs, because then this process cannot open a window for the user.
+        // The user has started the program a second time, and this process should open a window for them. If
+        // its main thread hangs, it cannot do that, and refuses.
         if (!window_thread.responds_in_time()) return false;
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(handle_second_start(program, handed_over)); });

@@ -12,8 +12,7 @@ namespace {
 
 constexpr std::size_t secret_size = 32;
 
-// Derives two secrets from a new secret and the handshake's chaining key, which depends on all earlier steps:
-// the next chaining key, and a key for encryption.
+// Derives two secrets from a new secret and the handshake's chaining key, which depends on all earlier steps.
 std::pair<std::string, std::string> derive(std::string_view chain, std::string_view secret) {
     auto both =
         Botan::KDF::create_or_throw("HKDF(SHA-256)")

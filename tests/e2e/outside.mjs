@@ -24,7 +24,8 @@ export function certify(folder, site) {
   execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...names, ...files], { stdio: 'ignore' });
 }
 
-// Runs a test in the simulated internet. `run` gets the test's context, and the site for `startServices`.
+// Runs a test in the simulated internet. `run` gets the test's context and the simulated site, with its name, address
+// and certificate. Pass the site to `startServices`, which then answers its requests.
 export function testOutside(title, file, run) {
   const folder = process.env.KQ_OUTSIDE;
   if (folder) {
@@ -35,8 +36,8 @@ export function testOutside(title, file, run) {
     const made = mkdtempSync(join(tmpdir(), 'kq-outside-'));
     writeFileSync(join(made, 'hosts'), `127.0.0.1 localhost\n${number} ${name}\n`);
     certify(made, name);
-    // Removes this variable for the inner test. With it, the inner test would not print its results as text, and the
-    // outer test could not show them.
+    // Removes `NODE_TEST_CONTEXT` for the inner test. With this variable, the inner test would not print its results
+    // as text, and the outer test could not show them.
     const { NODE_TEST_CONTEXT, ...env } = process.env;
     const network = ['--map-root-user', '--net', '--mount', 'bash', '-ec', furnish, made];
     const { status, stdout, stderr } = spawnSync('unshare', [...network, process.execPath, '--test', file], {

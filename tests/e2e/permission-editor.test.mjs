@@ -100,8 +100,8 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
-    // The tree is updated a moment later. If two changes follow each other quickly, the tree shows only the final
-    // state.
+    // Waits until the channel tree shows the new group, which takes a moment. If the next change came earlier, the
+    // tree would only show the final state.
     await until('the news of it', async () => {
       const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
       const node = below((await ask('connection:get-tree'))[0]).find((each) => each.id === id);
@@ -125,8 +125,8 @@ test('the permission editor', async (t) => {
     const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
       below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    // Repeats the search: people change their channels, which changes the order in the tree, and new memberships
-    // appear a moment later.
+    // Searches for one person who is a member of the group and one who is not. The search is repeated until it
+    // succeeds, because people change their channels, and new memberships appear a moment later.
     const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
     const chosen = await until('one who has it and one who has not', async () => {
       const all = await people();
@@ -289,7 +289,7 @@ test('the permission editor', async (t) => {
   await t.test('the arrow keys open the group where they stop, once the key is released', async () => {
     await choose('Crew 30');
     await until('the group', async () => (await shown()).value === '30');
-    // X11 sometimes reports a held key as pressed and released several times.
+    // Simulates a held arrow key. X11 sometimes reports a held key as pressed and released several times.
     const meanwhile = await page.evaluate(async () => {
       const event = { key: 'ArrowDown', bubbles: true, cancelable: true };
       for (const type of ['keydown', 'keyup', 'keydown', 'keyup'])
@@ -323,8 +323,8 @@ test('the permission editor', async (t) => {
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');
-    // A second tab on the same server deletes the group. For the first tab that is another user: it gets no event
-    // from the second tab.
+    // Deletes the group in a second tab on the same server. For the first tab, this is a change by another user,
+    // because the tabs do not tell each other about changes.
     const active = async () => (await ask('connection:list')).activeConnectionId;
     const here = await active();
     await ask('connection:connect', { address: server.address, nickname: 'Rita', newTab: true });

@@ -409,7 +409,8 @@ test("a plugin's key in any window moves and renames the user and opens windows,
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
 
-  // Starts another server on this computer, which answers every request, like the servers of many programs.
+  // Starts a web server that does not belong to the plugin. Many programs run such servers on the user's computer,
+  // and a plugin may show their pages in a window.
   const other = createServer((_, response) => {
     response.setHeader('content-type', 'text/html');
     response.end('<title>other</title>');
@@ -472,7 +473,9 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  await sleep(1500); // if the program thought that its window hangs, it would search for the plugin at fault
+  // Gives the program time for the mistake that this test looks for: it could think that its window hangs, and then
+  // search for the plugin that causes this.
+  await sleep(1500);
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);
 });

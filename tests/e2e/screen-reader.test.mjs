@@ -69,7 +69,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const page = await pageOf('main');
   // without the pause, the program would take a repeated key for a held key
   const press = (key) => execFileSync('xdotool', ['sleep', '0.1', 'key', key]);
-  // Closes the menu and waits until the element before it has the focus again.
+  // Closes the menu, and waits until an element of the page has the focus again.
   const closeMenu = async () => {
     press('Escape');
     await page.waitForFunction(
@@ -77,7 +77,8 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
     );
   };
 
-  // In older browsers, the screen reader learns the name of an empty field too late.
+  // In older browsers, the screen reader gets the name of an empty field too late. There the program announces the
+  // name itself, through the speech service.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
   const namesField = isOld ? isSaid : hears;
   await namesField('Address');

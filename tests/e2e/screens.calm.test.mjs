@@ -84,8 +84,8 @@ test('a window full of text is shown', async (t) => {
 
   await t.test('once it stands, the program rests', async (t) => {
     await sleep(6000);
-    // On a busy machine the last pictures become sharp later, so the test waits until four seconds pass without much
-    // work.
+    // Counts how often the program's threads wake in four seconds, until they rarely do. On a busy machine this takes
+    // several attempts, because the last pictures become sharp later.
     const rates = [];
     while (rates.length < 5 && !(rates.at(-1) < 1000)) {
       const before = wakesOfMira();

@@ -15,7 +15,7 @@ const watching = (page) =>
 const framesOn = async (page) => (await watching(page))?.frames ?? 0;
 async function moves(page) {
   const before = await framesOn(page);
-  // a busy machine sends only a few pictures
+  // Four new pictures are enough, because a busy machine sends only a few.
   await until('pictures', async () => (await framesOn(page)) > before + 3);
 }
 

@@ -210,7 +210,8 @@ test('what a page has just stored is there at the next start', async (t) => {
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));
-    // Waits until another page sees the value. Only then has the browser's main process received it.
+    // Waits until another page can read the new value from `localStorage`. Only then has the browser's main process
+    // received it.
     await ipc(main, 'app:prewarm-poke-window');
     const other = await program.page('poke-received');
     await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));

@@ -80,7 +80,8 @@ test('themes', async (t) => {
       );
     assert.deepEqual(await written(), ['none', 'none']);
     assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
-    // The user switches to this theme while the question is open. Then, too, the theme must not replace the address.
+    // While the question is open, the user switches to the theme that writes other text over the server's address.
+    // The question must still show the real address.
     await ipc(main, 'theme:set-active', { id: 'theme-mask' });
     await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
     assert.deepEqual(await written(), ['none', 'none']);

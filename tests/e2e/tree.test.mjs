@@ -159,7 +159,8 @@ test('menus and dragging', async (t) => {
     await until('the end of the drag', () => page.evaluate(() => window.hasDragged));
     await click(page, 'Quiet corner', 'click', 1);
     await page.waitForSelector(`${row('Quiet corner')}.selected`);
-    // The pointer slips during a click again. This time the window system starts a drag before the click ends.
+    // Simulates a click during which the pointer slips, so that the window system starts a drag before the click
+    // ends. This must not move the person to another channel.
     await page.$eval(
       row('Talker 3'),
       (person, channel) => {
@@ -320,7 +321,7 @@ test('menus and dragging', async (t) => {
     await ipc(page, 'connection:kick-client', { clientId, reasonId: 5, reason: '' });
     await page.waitForSelector(row('Talker 2'), { hidden: true });
     await shows(page, '.side-panel h2', 'Mira');
-    await page.waitForSelector('.tree-row:focus'); // the tree does not move the rows below the pointer for a moment
+    await page.waitForSelector('.tree-row:focus'); // the next row gets the focus a moment later
     const next = await page.$eval('.tree-row:focus .tree-name', ({ textContent }) => textContent);
     xdotool('key', 'Return');
     await page.waitForSelector(`${row(next)}.selected`);

@@ -49,7 +49,9 @@ test('a visit', async (t) => {
     await written('');
     await moveTo('ch-2');
     await written('Dear all, ');
-    await page.keyboard.press('Enter'); // a draft stays in its channel, since it was written for the people there
+    // Sends the draft that the user began in this channel. The program has kept it in this channel, because it was
+    // written for the people there.
+    await page.keyboard.press('Enter');
     await written('');
   });
 
@@ -84,7 +86,8 @@ test('a visit', async (t) => {
   });
 
   await t.test('a file for a single person goes to no channel', async () => {
-    // The page must handle the drop itself. The browser would accept the file, and nothing would be sent.
+    // Drags a file over an element, and returns whether the page handles it. If the page does not, the browser
+    // accepts the file, and nothing is sent.
     const offered = async (place) => {
       const answer = page.evaluate(
         () => new Promise((done) => addEventListener('dragover', (event) => done(event.defaultPrevented), { once: true })),
@@ -215,7 +218,7 @@ test('a user gets into the wanted channel, or reads that they are elsewhere', as
     open(den);
     await server.startAgain();
     await shows(page, '.voice-dock', 'Mira · Lobby');
-    await sleep(9_000); // waits longer than other notices are visible
+    await sleep(9_000); // waits until an ordinary notice would have disappeared
     await shows(page, '.notices', 'You are now in Lobby.');
   });
 });

@@ -137,7 +137,9 @@ test('people watch a video together', async (t) => {
   await t.test('guests can control the video when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    await sleep(3000); // waits, since the program takes a jump directly after "play" for its own
+    // Waits, because the program ignores jumps in the video directly after it has sent "play" to the player. It takes
+    // them for an effect of its own command.
+    await sleep(3000);
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));
     await areTogether();

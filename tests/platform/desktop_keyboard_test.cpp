@@ -349,7 +349,8 @@ TEST_F(DesktopKeyboardTest, BeginsAnewWhenTheServiceThatKnewTheKeysWasStartedAne
     portal.calls();
     portal.set_service(true);
     std::this_thread::sleep_for(200ms);
-    // the service has only started, so the program does not repeat its calls
+    // The portal's service has started for the first time. It has not forgotten anything, so the program does
+    // not send its requests again.
     EXPECT_THAT(portal.calls(), IsEmpty());
     portal.tell("Activated", "talk");
     EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));

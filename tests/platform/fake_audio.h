@@ -63,7 +63,7 @@ class FakeAudio : public AudioSystem {
     std::string refusal;             // if not empty, opening a device fails with this error
     std::atomic<bool> slow = false;  // if true, open devices do not start, or deliver no sound
     int opened = 0;
-    bool is_quiet = false;  // whether the last samples were silent, and no sound was expected soon
+    bool is_quiet = false;  // whether the last samples were silent, and the program expected no sound soon
     std::atomic<int> woken = 0;
 
   private:

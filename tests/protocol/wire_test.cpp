@@ -170,7 +170,8 @@ TEST(Wire, AnAttackerInTheMiddleCannotPassProofsOn) {
 
 TEST(Wire, OpensWithAServerThatStartsAnewMeanwhile) {
     Course course;
-    course.run_for(25ms);  // by now the client has received the puzzle
+    // by now the client has received the puzzle that it must solve before it can connect
+    course.run_for(25ms);
     course.door = WireServer(course.server_key);
     course.open();
 }

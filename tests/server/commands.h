@@ -11,7 +11,8 @@ struct CommandCall {
     TestServer& server;
     ClientId client;  // the sender
     const std::vector<Command>& entries;
-    const PropertyMap& params;  // the parameters of the first entry
+    // The parameters of the command's first entry. Some commands contain several entries, separated by "|".
+    const PropertyMap& params;
 };
 
 using Action = Refusal (*)(CommandCall&);

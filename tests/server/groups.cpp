@@ -46,8 +46,8 @@ void tell_groups(TestServer& server, const GroupKind& kind) {
     for (auto& [id, client] : server.world.clients) server.tell_rows(id, kind.answer, kind.groups);
 }
 
-// Checks whether the client has enough power to change the group. The group's row tells how much is needed.
-// Without the permission, a client cannot even change groups that need no power.
+// Checks whether the client may change the group. The client's permission `power` must be at least as high as
+// the group's property `demanded`. If that property is 0, the client still needs a power of 1.
 Refusal may_touch(CommandCall& call, const PropertyMap& group, std::string_view power, const char* demanded) {
     if (!call.server.is_real(call.client) ||
         permission_of(call.server, call.client, power) >=

@@ -154,7 +154,7 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
         if (!text.starts_with("sendtextmessage ")) return;
         auto message = text_of(parse_commands(text)[0].params, "msg");
         if (!message.starts_with('!')) return;
-        // The server is still handling the chat message, so this runs afterwards.
+        // Carries out the order a little later, because the server is still handling the chat message.
         runtime.post([&runtime, weak, message] {
             auto self = weak.lock();
             if (!self) return;

@@ -7,7 +7,8 @@
 namespace kq {
 
 inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
-// this bit in a permission's id marks the id of its grant
+// Each permission has a grant: a second permission, which decides who may change the first one. The id of the
+// grant is the permission's id with this bit.
 inline constexpr std::uint64_t grant_bit = 1 << 15;
 
 struct PermissionValue {

@@ -13,8 +13,8 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// Returns a permission's value for this playlist only. It can change how much power a person has, or how much
-// power the playlist requires.
+// Returns the value of a permission that was set for a single playlist, or nothing if none was set. It is
+// either the power that a person has there, or the power that the playlist requires.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(
@@ -40,7 +40,7 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // `ri
 }
 
 // Runs the command on the stored records, without checking rights. `TestServer::command` does the same for
-// commands without a function.
+// all commands that have no function of their own.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {

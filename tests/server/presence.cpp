@@ -148,7 +148,8 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     return ok;
 }
 
-// Tells a client about all people for whom `test` is true, as if they had been there before.
+// Shows a client all people for whom `test` is true. The client sees them as people who were there already,
+// not as new arrivals.
 template <class Test>
 void TestServer::show_people(ClientId client, Test test) {
     std::vector<PropertyMap> rows;

@@ -15,8 +15,8 @@ struct Verb {
     // These properties identify a record. A new record with the same values replaces the old one. If there is
     // only one such property and the command does not contain it, the server gives the record a new id.
     std::vector<std::string_view> key = {};
-    // Tells which data about the author a new record gets: the property of the record, then the property of
-    // `author`.
+    // A new record stores some data about its author. Each pair contains the record's property, and the
+    // author's property that is copied into it.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 

@@ -24,12 +24,13 @@ struct ServerClient {
     ChannelId channel = 0;
     PropertyMap properties;  // clid, client_nickname and more
 
-    // Returns the properties that other clients get when they first see this client. They get its meta data
-    // only if they change, or on request.
+    // Returns the properties that other clients get when they first see this client. The client's meta data
+    // are not among them: other clients get these only when they change, or on request.
     PropertyMap introduction() const;
 
-    // A client sees the people in its own channel and in all channels to which it has subscribed. For the
-    // channels in `exceptions`, the opposite of `subscribes_to_all` is true.
+    // A client sees the people in its own channel and in all channels to which it has subscribed. If
+    // `subscribes_to_all` is true, these are all channels except those in `exceptions`, otherwise only those
+    // in `exceptions`.
     bool subscribes_to_all = true;
     std::set<ChannelId> exceptions;
     bool subscribes_to(ChannelId id) const { return exceptions.contains(id) != subscribes_to_all; }

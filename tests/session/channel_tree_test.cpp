@@ -261,7 +261,8 @@ TEST_F(ChannelTreeTest, SurvivesParentsInALoopAndEndlessDepth) {
            "notifychannelcreated cid=6 cpid=5 channel_name=Y channel_flag_maxfamilyclients_inherited=1");
     EXPECT_EQ(below("server-root"), "Lobby Rooms X ");
     EXPECT_EQ(below("ch-5"), "Y ");
-    // Channel 3 is below a channel of the loop, but does not belong to the loop itself.
+    // The channels 5 and 6 form a loop, because each is the other's parent. Channel 3 is below channel 5, but
+    // does not belong to the loop.
     handle(*tab, "notifychanneledited cid=3 pid=5 channel_flag_maxfamilyclients_inherited=1");
     EXPECT_EQ(below("server-root"), "Lobby Rooms Inner X ");
 

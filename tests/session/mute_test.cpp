@@ -173,8 +173,8 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
               "mm")
         << "the user was muted at the last press";
 
-    // The user is away from the first server, so its sound is off anyway. The key must act on the other
-    // server, where the user is heard.
+    // The user is away from the first server, so its sound is off anyway. The key that turns off the sound
+    // must mute the microphone on the other server, where the user is heard.
     press('a');
     registry.active = "tab-2";
     press('u');
@@ -235,7 +235,8 @@ TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
 }
 
 TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
-    // The letters of the first test are used, too. In addition, c connects to a server and q leaves it.
+    // Each letter is an action of the user: c connects to a server, q leaves it, m mutes, u unmutes, d turns
+    // the sound off, h turns it on.
     for (auto [keys, result] : {std::pair("mdch", 'm'),
                                 {"dmch", 'm'},
                                 {"mddch", 'm'},
@@ -295,7 +296,8 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // In the meantime the microphone may have moved from the second tab to a third one.
+    // The second tab takes the microphone from the first one, and the third tab takes it from the second one.
+    // So the first tab gets the microphone back when the third tab is closed, not when the second one is.
     tab->session.input_muted = false;
     connect("tab-2", true);
     connect("tab-3", true);
@@ -351,7 +353,8 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
-    // The damaged file may have contained "muted". So the program keeps the microphone closed.
+    // If the file with the user's last choice is damaged, it may have contained "muted". So the microphone
+    // starts muted.
     for (auto [text, input] : {std::pair("[true,false,true]", true),
                                {"[false,false,true]", false},
                                {"{\"inputMuted\":true,\"x\":1}", true},

@@ -19,10 +19,10 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 Result<> start_setup(const fs::path& setup);
 
 // Installs an update for all users of the computer. The system asks for the administrator's password. Then a
-// helper program copies the archive, and installs it only if its signature is valid. Other programs cannot
-// change the helper, but they could change files in the user's folders. Returns once the installation has
-// begun. After the installation, the program starts again and shows the result. If this process has not ended
-// 90 seconds later, the new process passes the result to it.
+// helper program copies the archive, and installs the copy only if its signature is valid. Other programs
+// could change the original archive, but not the copy. Returns once the installation has begun. After the
+// installation, the program starts again and shows the result. If this process has not ended 90 seconds
+// later, the new process passes the result to it.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
 // Whether one of the user's processes runs a program from this folder, or is going to run one. For example,

@@ -220,9 +220,9 @@ void TalkKeys::follow_keys() {
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (counts_as_pressed(binding)) held.push_back(binding.id);
-    // Pages call `set_ptt_held`, too, so call it here only if the push-to-talk key has changed. If one key
-    // both talks and whispers, the whisper must begin before the talking and end after it. Otherwise the
-    // whole channel would hear the user for a moment.
+    // Pages call `set_ptt_held`, too, so call it here only if the push-to-talk key has changed. One key may
+    // both talk and whisper. Then the whisper must begin before the microphone opens, and end after it has
+    // closed. Otherwise the whole channel would hear the user for a moment.
     bool talk_changes = std::exchange(talk_pressed, talks) != talks;
     if (talk_changes && !talks) engine.set_ptt_held(false);
     whispers.hold(std::move(held));

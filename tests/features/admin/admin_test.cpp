@@ -23,8 +23,8 @@ CommandReply refused(std::int64_t code, std::string text) {
 
 struct AdminTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // The server's replies, each with the beginning of the command that gets it. All other commands succeed
-    // without rows.
+    // The fake server's replies. The first text is the beginning of a command, the second part is the reply
+    // to all commands that begin like this. All other commands succeed without rows.
     std::vector<std::pair<std::string, CommandReply>> replies;
 
     AdminTest() {
@@ -396,7 +396,8 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
                              {"description", ""}}));
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
-    // group not known yet: the program asks the server about 50 keys at a time
+    // The last privilege key has no group yet. The program asks the server about 50 keys at a time, and this
+    // is the 51st.
     EXPECT_EQ(list[51]["groupId"], 0);
     commands.clear();
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
@@ -405,7 +406,7 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
     ask("connection:list-privilege-keys");
     EXPECT_EQ(commands.back(), "tokenactionlist token=k3");
 
-    // Another administrator has changed the group that all keys give.
+    // Another administrator has changed the privilege keys. All of them now give group 8.
     replies[1].second = std::vector{action("1", "1", "8", "0")};
     ask("connection:get-privilege-key-actions", {{"token", "k9"}});
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(10)["groupId"], 8);

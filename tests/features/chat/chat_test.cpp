@@ -239,8 +239,8 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     handle(*friends,
            "notifycliententerview clid=9 cfid=0 ctid=1 reasonid=0 client_unique_identifier=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=9 msg=Hi");
-    // After two minutes the server still lists the old client. So it is not a lost connection but a second
-    // computer, and the partner wrote from it last.
+    // After two minutes the server still lists the old client. So the partner has not lost the connection,
+    // but uses two computers. The answer goes to the computer from which they have written last.
     runtime.run_for(std::chrono::minutes(2));
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
     friends->session.clients.remove(9);
@@ -262,8 +262,9 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
     EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
 
-    // The partner also uses a second computer. The program asks the server who has the first computer's
-    // client id. Without an answer, messages still go to the first computer.
+    // The partner also connects from a second computer. So the program asks the server whether the client id
+    // of the first computer still belongs to the partner. If the server does not answer, messages still go to
+    // the first computer.
     handle(*friends, "notifycliententerview clid=31 cfid=0 ctid=1 reasonid=0 client_unique_identifier=far");
     runtime.run_for(std::chrono::minutes(2));
     auto answering = std::exchange(server, [](const Request& request) -> CommandReply {

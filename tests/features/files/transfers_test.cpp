@@ -590,7 +590,8 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, y file 0 -, v file 5 7, ")
         << "a file that is not shown would be replaced unasked";
     EXPECT_EQ(lists[0], "");
-    // the server never ends the list of "z file", so the program stops waiting and uses what it has
+    // The server has sent one file of the folder "/a", but never reports that the list is complete. So the
+    // program stops waiting after a while, and uses the incomplete list.
     runtime.run_for(seconds(12));
     EXPECT_EQ(lists[0], "z file 0 -, ");
     EXPECT_EQ(lists[2], lists[0]);

@@ -175,7 +175,8 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    EXPECT_TRUE(desktop.changes[0].second.focus);  // the program focuses the window, which reloads its page
+    // When the window gets the focus, the desktop loads its crashed page again.
+    EXPECT_TRUE(desktop.changes[0].second.focus);
     tell(Kind::page_loaded);
 
     desktop.chosen_button = "Quit";

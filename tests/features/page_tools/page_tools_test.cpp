@@ -39,7 +39,8 @@ TEST_F(PageToolsTest, PageCommandsAreTheOnesInTheTable) {
           "webview|create_webview", "deep-link|register", "window|"})
         EXPECT_EQ(command(name), fail("Command plugin:" + name + " not allowed by ACL"));
 
-    // Pages may call these commands. The list has examples from each group.
+    // Pages may call these commands. The list has examples from each group of commands, like "window" and
+    // "dialog".
     for (std::string name :
          {"app|identifier", "event|emit", "dialog|open", "dialog|save", "dialog|message", "shell|open",
           "deep-link|get_current", "window|available_monitors", "window|center", "window|current_monitor",

@@ -23,7 +23,8 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
     const auto size = small.find("\xFF\xC0");
     photo.insert(photo.size() - 2, small.substr(size, small.find("\xFF\xC4") - size));
     EXPECT_EQ(pixel_count(photo), 30'000);
-    // A progressive JPEG with thousands of passes. The result includes the work for all passes.
+    // A progressive JPEG with thousands of scans. Each scan draws the whole picture again, so the file must
+    // count as having more pixels.
     const auto scan = photo.substr(photo.rfind("\xFF\xDA"));
     for (int i = 0; i < 3200; ++i) photo.insert(photo.size() - 2, scan.substr(0, scan.size() - 2));
     EXPECT_GT(pixel_count(photo), 100 * 30'000);

@@ -18,7 +18,8 @@ struct DesktopWithPages : FakeDesktop {
 
     Task<> open_window(WindowOptions options) override {
         CO_TRY(co_await FakeDesktop::open_window(options));
-        // Only the hidden page of a plugin has an origin. A window without an origin was opened by a plugin.
+        // Simulates only the hidden page in which a plugin runs. This page has an origin. The windows that
+        // plugins open have none.
         if (options.world.origin.empty()) co_return Result<>();
         auto key = options.page.substr(options.world.origin.size() + 6, 32);
         auto page =

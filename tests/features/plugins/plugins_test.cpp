@@ -99,7 +99,8 @@ TEST_F(PluginsTest, TheLastRequestHoldsHoweverLongAPluginTakesToEnd) {
             std::optional<Result<>> started;
             runtime.spawn([&]() -> Task<> {
                 co_await until([&] { return !desktop.asked.empty(); });
-                started = co_await plugins.start(demo);  // waits until the plugin has ended
+                // the plugin is just being stopped, so this first waits for its end
+                started = co_await plugins.start(demo);
                 co_return Result<>();
             });
             runtime.spawn([&]() -> Task<> {

@@ -39,7 +39,7 @@ TEST_F(DamagedFilesTest, EntriesBeforeTheDamageAreRescuedAndTheUserIsTold) {
                                       {"name": "bookmarks.json", "rescued": 2},
                                       {"name": "settings.json", "rescued": 1},
                                       {"name": "known-servers.json", "rescued": 1}])"));
-    // the second request gets nothing, since pages are told only once
+    // The second request gets an empty list, because pages get the names of the damaged files only once.
     EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());
     EXPECT_EQ(*active_identity(folder.path), first);
     EXPECT_EQ(list_bookmarks(folder.path).size(), 2u);

@@ -311,8 +311,8 @@ TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
         EXPECT_EQ(comes_back(), "connected");
         ASSERT_EQ(people.size(), 1u);
         EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
-        // The tab still uses "the active identity" for its login, like a favourite without an identity. The
-        // user's choice of the second identity has not changed.
+        // The tab reconnects with its first identity. Its login still names no identity, like a favourite
+        // without one, and the second identity is still the active one.
         EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }
@@ -407,7 +407,8 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     Json favourites = Json::array();
     for (auto address : {"one", "two"})
         favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
-    // Looks up an identity for the first favourite, which makes it slower than the second one.
+    // Only the first favourite names an identity. The program has to look it up, so connecting takes longer
+    // than for the second favourite.
     favourites[0]["identityId"] = text_at(*active_identity(folder.path), "id");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
     auto start = [&] {

@@ -239,7 +239,7 @@ TEST(Setup, SeesWhoHasLockedAFile) {
     EXPECT_FALSE(is_locked(file));
 }
 
-// Only root can start a process as another user.
+// Only root can start a process as another user, so other users skip this test.
 TEST(Setup, AProcessOfAnotherUserDoesNotCountAsOne) {
     if (::getuid() != 0) GTEST_SKIP();
     for (uid_t user : {0, 65534}) {

@@ -63,7 +63,7 @@ TEST(UpdateInfo, OnlyWhatIsNotOlderAndSignedByTheRightOneIsInstalled) {
 
 TEST(UpdateInfo, TellsWhetherSomethingNewerIsThere) {
     const struct {
-        const char* version;  // the newest entry's text as JSON
+        const char* version;  // the newest version that the server offers, as JSON
         std::string told;
     } cases[] = {
         {R"({"major": 4, "minor": 3, "patch": 10, "timestamp": 8})", R"(available "4.3.10" 8)"},

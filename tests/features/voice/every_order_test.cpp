@@ -230,7 +230,9 @@ struct EveryOrder : testing::Test, TestProgram {
             arrive(*registry.find(id));
         }
         std::map<State, std::string> known{{now(), "on all of them"}};
-        std::vector ends{known.begin()};  // the states that all orders of the current length lead to
+        // The test tries all sequences of events. Each round makes them longer by one event. `ends` contains
+        // the new states that the last round has led to.
+        std::vector ends{known.begin()};
         for (; length > 0; --length)
             for (auto& end : std::exchange(ends, {}))
                 for (const auto& event : all) {

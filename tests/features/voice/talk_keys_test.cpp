@@ -151,8 +151,9 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
                                 // pressing Ctrl does not change a whisper that has already begun
                                 {"8CC8", "888-"},
                                 {"98C98C", "999c--"},
-                                // The user presses Ctrl while they hold F8. From then on F8 counts as a part
-                                // of Ctrl+F8, and does not start its own whisper when F9 is released.
+                                // The user holds F9 and F8, and then presses Ctrl, too. From then on F8
+                                // counts as a part of Ctrl+F8, and does not start its own whisper when the
+                                // user releases F9.
                                 {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
                                 {"C7C77C7", "-t--pt-"}}) {
@@ -337,8 +338,8 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
                 testing::HasSubstr("höchstens 255"));
     EXPECT_EQ(list(), Json({9}));
 
-    // For a while the microphone is open on another server. The same client id belongs to another person
-    // there.
+    // For a while the microphone is open on another server. The client id 9 belongs to another person there,
+    // so the whisper list must not apply.
     auto other = open_tab("other");
     add_client(*other, 9, "stranger");
     registry.active = "other";

@@ -55,7 +55,7 @@ struct WindowsTest : testing::Test, TestProgram {
             if (event.channel == channel) found.push_back(Json::array({event.window, event.args}));
         return found;
     }
-    // In this window, the user clicks a link that leads outside the pages of the window's `PageWorld`.
+    // The user clicks a link in this window, and the link leads to a page that the window may not load.
     void follow(const std::string& window, const std::string& address) {
         desktop.windows.at(window).world.open_link(window, address);
         runtime.run_until_idle();

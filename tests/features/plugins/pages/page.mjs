@@ -92,7 +92,8 @@ set('crypto', webcrypto);
 set('XMLHttpRequest', XMLHttpRequest);
 set('WebSocket', WebSocket);
 set('prompt', prompt);
-// The page searches its own document only for the import map.
+// Simulates the page's `document`. The page uses it only to find its import map, so every search returns the import
+// map.
 const [, textContent] = /<script type="importmap">(.*?)<\/script>/s.exec(
   readFileSync(new URL('index.html', folder), 'utf8'),
 );
