@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// JSON answers are parsed on the thread that also handles the voice. An answer ten times as long would
-// interrupt the voice for seconds.
+// The largest JSON answer that the program accepts, in bytes. JSON is parsed on the thread that also handles
+// the voice: an answer of 20 MB would interrupt the voice for seconds.
 constexpr std::size_t longest_json_answer = 2 << 20;
 
 // Loads a JSON text from one of the maker's services, within 12 seconds. Fails if the status is not between

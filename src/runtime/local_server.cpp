@@ -27,12 +27,13 @@ struct Service {
     // user of this computer can open many of them. So if there are too many connections, these are closed
     // first.
     Line idle;
-    // Connections that are sending a body. The one that has been silent for longest comes first. These are
-    // closed if `idle` is empty.
+    // Connections that are sending the body of their request. The one that has been silent for longest comes
+    // first. It is closed if there are too many connections and none of them is idle.
     Line sending;
 };
 
-// What one connection uses of the limits: itself and the bytes of its body.
+// Counts one connection and the bytes of its request's body, because both are limited. The destructor
+// subtracts them again.
 struct Share {
     Share(std::shared_ptr<Service> service_, TcpStream& stream)
         : service(std::move(service_)), stream(stream) {
@@ -59,8 +60,9 @@ struct Share {
     std::uint64_t body = 0;
 };
 
-// Reads a request. Returns the HTTP status with which it must be refused. 0 = the request is complete, or may
-// not have a body.
+// Reads a request. Returns 0 if the request can be answered now: either it is complete, or its body is not
+// read because this request may not have one. Otherwise returns the HTTP status of the error, such as 408
+// after a timeout.
 boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
     auto& may_have_body = share.service->may_have_body;
     while (!reader.is_complete()) {

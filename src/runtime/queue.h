@@ -7,8 +7,9 @@
 
 namespace kq {
 
-// An unlimited queue with one reader. Items wait only while there is no reader. Runtime thread only. Other
-// threads must use `Runtime::post`.
+// A queue of unlimited length with one reader. After `set_reader` has been called, each new item goes
+// directly to the reader. Before that, the queue stores the items. Runtime thread only: other threads must
+// use `Runtime::post`.
 template <class T>
 class Queue {
   public:
@@ -16,7 +17,7 @@ class Queue {
     bool push(T item) {
         if (closed) return false;
         if (reader) {
-            auto kept = reader;  // the reader may close the queue
+            auto kept = reader;  // The reader may close the queue, which deletes `reader`. So call a copy.
             kept(std::move(item));
         } else {
             items.push_back(std::move(item));

@@ -66,7 +66,8 @@ class Runtime {
     auto on_thread(Function function) {
         return elsewhere(Elsewhere::own_thread, std::move(function));
     }
-    // Like the function above, but the stop token also tells the function when the scope ends:
+    // Runs `function` in a separate thread and gives it a stop token. When the scope `owner` ends, the token
+    // tells the function to stop:
     // on_thread(tab->scope, [](std::stop_token stop) { ... })
     template <class Function>
     auto on_thread(const Scope& owner, Function function) {
@@ -90,8 +91,9 @@ class Runtime {
     std::unique_ptr<State> state;
 };
 
-// A task waits here until another one calls notify(), or until a timeout. If no task is waiting then, the
-// next wait() returns at once. Only one task can wait. Runtime thread only.
+// With `wait`, a task sleeps until another task calls `notify`, or until a timeout. If `notify` is called
+// while no task is waiting, the next `wait` returns at once. Only one task can wait at a time. Runtime thread
+// only.
 class Signal {
   public:
     explicit Signal(Runtime& runtime) : runtime(runtime) {}

@@ -19,7 +19,7 @@ class Scope {
 
     class Ending {
       public:
-        void withdraw();  // does nothing if the function has already run
+        void withdraw();  // cancels the work that was given to `at_end`, if it has not run yet
 
       private:
         friend Scope;

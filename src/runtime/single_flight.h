@@ -25,14 +25,15 @@ class SingleFlight {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // The owner may have been reset meanwhile and asked the same question again. Then keep the newer
-        // entry.
+        // While `work` was running, this object may have been reset, for example by a new login, and another
+        // task may have asked the same question. Then the entry in `waiting` belongs to that task and must
+        // stay.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);
         co_return answer;
     }
-    // For an owner with only one question.
+    // Call this if the object is used for only one question, which then needs no text.
     Task<T> get(Runtime& runtime, Work work) { return get(runtime, "", std::move(work)); }
 
     bool is_on_its_way(const std::string& question = "") const { return waiting.contains(question); }

@@ -11,8 +11,8 @@
 namespace kq {
 namespace {
 
-// Changes the order of `parent`'s channels: those directly below the channel `order` are now directly below
-// `next`. The channel `cid` itself does not move.
+// Each channel stores the id of the channel above it in "channel_order". Among the subchannels of `parent`,
+// this function replaces the id `order` by `next`. The channel `cid` itself is not changed.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)

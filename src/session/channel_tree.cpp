@@ -54,7 +54,7 @@ struct Client {
     std::string sorted_by;
     std::string unique_id, look_of_name;
     bool looks_like_another = false;
-    unsigned words = 0;  // flags that depend only on the server's data about the client
+    unsigned words = 0;  // flags that the server sends, such as `away` or `recording`
     bool says_talking = false;
 };
 
@@ -280,8 +280,8 @@ struct ChannelTree::State {
             channel->family_limit = channel->most_family_clients;
             if (!channel->inherits_family_limit) continue;
             Channel* giver = channel->parent;
-            // This channel's parents form a loop, and all of them may inherit their limit. So the number of
-            // steps is limited.
+            // This channel's parents form a loop, and each of them may inherit its limit for clients from its
+            // own parent. So go up only a limited number of levels. Otherwise the search might never end.
             if (channel->ends_loop)
                 for (int i = 0; i < deepest_level && giver->inherits_family_limit; ++i) giver = giver->parent;
             if (giver)

@@ -167,7 +167,8 @@ std::string quoted_in_log(std::string_view text) {
     auto clean = clean_line(text);
     std::string quoted;
     for (std::size_t at = 0; at < clean.size();) {
-        // Removes all brackets before "url" at once. Otherwise the last one could still begin a link.
+        // A "[" before "url" would begin a link, so remove it. If there are several, as in "[[url", remove
+        // all of them: any that is left would begin the link.
         auto end = std::min(clean.find_first_not_of('[', at), clean.size());
         if (ascii_lower(clean.substr(end, 3)) != "url") quoted.append(clean, at, end - at);
         at = std::min(clean.find('[', end), clean.size());

@@ -30,9 +30,10 @@ std::string skeleton(std::string_view text) {
 }  // namespace
 
 std::string look_of_name(std::string_view name) {
-    // If the name itself contains a mark, ignore the mark, even if its dot is replaced by a similar
-    // character. So if a user copies another person's mark into their own name, their names still count as
-    // alike, and both get a mark.
+    // If two names look alike, the program shows a mark after both: a dot and a part of the user's unique id.
+    // Users could write another person's mark into their own name. So ignore everything from such a dot on,
+    // or from a character that looks like it. Then the two names still count as alike, and both get a real
+    // mark.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

@@ -33,9 +33,9 @@ void mute_all_tabs(TabRegistry& registry) {
     for (const auto& tab : registry.tabs) {
         Session& session = tab->session;
         session.microphone_taken_by.clear();
-        // `finish_change` publishes the active tab at the end.
         if (!shut_microphone(session)) continue;
         if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
+        // The active tab is published later, by `finish_change`, when all changes are made.
         if (registry.active != session.id) publish_tab_state(*tab);
     }
 }
@@ -86,8 +86,8 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// A tab that was waiting for the microphone from the tab `from` now waits for it from `to`. At most one tab
-// can wait for each other tab.
+// If a tab is waiting until the tab `from` gives the microphone back, it now waits for the tab `to` instead.
+// If `to` is empty, it no longer waits. Two tabs never wait for the same tab.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -180,11 +180,13 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // A third tab may have taken the microphone from `taker`. This tab then waits for the third one.
+        // If a third tab has taken the microphone from `taker`, `tab` now waits until the third tab gives it
+        // back.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // The user was away on `taker`, so nobody has heard them there.
+        // If the user was away on `taker`, nobody could hear them there. So do not open the microphone on a
+        // tab where people would suddenly hear them.
         if (taker_away && !session.away) continue;
         if (auto& saved = session.mute_before_away) saved->input = false;  // applies when the user comes back
         if (session.away || session.output_muted) continue;
@@ -206,7 +208,8 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
 void return_microphone_until_login(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
-    // The microphone may have moved through several tabs on which nobody has heard the user yet.
+    // Find the tab on which people heard the user last. Since then, the microphone may have moved through
+    // several tabs that have not reached their servers.
     for (std::string id = taker.session.id; !id.empty();) {
         auto before = std::ranges::find_if(
             tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
@@ -216,7 +219,8 @@ void return_microphone_until_login(Tab& taker) {
         if (!session.is_connected() && !session.connected_once)
             continue;  // nobody has heard the user on this tab, either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // This tab now has the microphone again. If the user closes it, the taker gets the microphone back.
+        // The tab that was found gets the microphone back. If the user closes that tab, `taker` gets the
+        // microphone again.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;
@@ -251,8 +255,9 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
                                 {flag_keys[1], state.output_muted},
                                 {flag_keys[2], state.mic_muted_before_deafen}};
     auto stored = write_file(file, json.dump(2));
-    // If the disk is full, the file may still say that the microphone is open, or may not exist. An empty
-    // file needs no space, and it makes the program mute the microphone at the next start.
+    // The settings could not be saved, for example because the disk is full. At the next start, the
+    // microphone would then be open. So write an empty file, which needs no space: it makes the program mute
+    // the microphone.
     if (!stored && state.input_muted) (void)write_marker_file(file);
     return stored;
 }

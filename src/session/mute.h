@@ -15,10 +15,10 @@ void open_microphone_again(TabRegistry& registry);
 // Turns the sound of the active tab off or on. While it is off, the tab's microphone is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
 
-// Like `set_output_muted`, but for a key, which does not belong to a tab. "Off" also mutes a microphone that
-// is open on another tab, but the sound of that tab stays on. "On" opens that microphone again, unless the
-// user has muted it themselves or switched to another tab since. If the user is away on the active tab, its
-// sound is off anyway until they come back. Then only the microphone on the other tab changes.
+// Called when the user presses the key that turns the sound off or on. "Off" turns off the sound of the
+// active tab and mutes the microphone on all tabs. "On" restores both. But a microphone on another tab stays
+// muted if the user has also muted it separately, or has switched to another tab since. While the user is
+// away on the active tab, that tab does not change: its sound is off until they come back.
 void turn_sound_by_key(TabRegistry& registry, bool off);
 bool is_away(const TabRegistry& registry);  // whether the user is away on the active tab
 
@@ -27,16 +27,16 @@ bool is_away(const TabRegistry& registry);  // whether the user is away on the a
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
 void keep_microphone(const Tab& taker);  // `taker` will never give the microphone back
-// Call this if a tab is opened again while another one has its microphone. The tab `taken_by` will give the
-// microphone back to it.
+// Call this when a tab is opened again while the user talks on another tab. `taken_by` is the tab that took
+// the microphone from the reopened tab before. It will give the microphone back to the reopened tab.
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
 // The tab is still trying to reach its server. Until it has, the user talks on the tab where they talked
 // before.
 void return_microphone_until_login(Tab& taker);
 
-// When the user goes away, the microphone and the sound are turned off. When they come back, both are
-// restored, except for a microphone that another tab has taken since. If the connection ends (`force` is
-// false), they are restored only if the user was away.
+// `mute_for_away` turns off the microphone and the sound when the user goes away. `restore_mute_after_away`
+// restores both when the user comes back, but not a microphone that another tab has taken since. Call it with
+// `force` = false when a connection ends: it then changes nothing unless the user was away.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 

@@ -48,7 +48,8 @@ void emit_sound_event(Tab& tab, const Command& entry) {
 
 void server_greets(Tab& tab, const Command& entry) {
     Session& session = tab.session;
-    // The id is limited to 200 characters, because each icon in the tree contains it.
+    // Limit the server's unique id to 200 characters, because the data of each icon in the channel tree
+    // contain it.
     session.server_uid =
         own_server_id(tab, first_characters(text(entry, "virtualserver_unique_identifier"), 200));
     session.license_class = tab.registry.cached_license(session.address);
@@ -332,9 +333,9 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyconnectioninforequest", statistics_requested},
 };
 
-// Whether a change is published at once. That takes time, because the program goes through the whole tree.
-// During a login, the channels are published together with the people. Otherwise the pages would get the tree
-// twice.
+// Whether pages must get the new state of the session after this notification. Publishing it takes time,
+// because the program goes through the whole channel tree. So during a login, the list of channels alone is
+// not published. Pages get the tree once, when it also contains the people.
 bool is_for_pages(const Session& session, const Command& entry) {
     if (entry.name == "notifyclientpoke" || entry.name == "notifyconnectioninforequest") return false;
     if (entry.name == "channellist" || entry.name == "notifychannellist") return session.is_connected();

@@ -120,7 +120,9 @@ Error server_error(const PropertyMap& line) {
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
     error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
-    error.kind = refusal_kind(error);  // in some errors only `detail` contains the reason
+    // Search for the kind of error again. The text now also contains `detail`, and some servers name the
+    // reason only there.
+    error.kind = refusal_kind(error);
     return error;
 }
 

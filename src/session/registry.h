@@ -69,7 +69,9 @@ struct TabRegistry {
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;
-        bool with_sound = false;  // the key for the sound has muted it, and will open it again
+        // The user has pressed the key that turns off the sound, which has also muted the microphone. The
+        // same key will turn on both.
+        bool with_sound = false;
         auto operator<=>(const ClosedMicrophone&) const = default;
     };
     std::optional<ClosedMicrophone> closed_microphone;

@@ -35,7 +35,8 @@ constexpr std::string_view unanswered = "unanswered";
 // Returns the error "Command timeout: <command>", for a server that has not answered in time.
 Error timeout_error(std::string_view command);
 
-// A tab sends these to its connection task, which handles them in order.
+// What a tab can send to its connection task: a request, a voice packet, or `Disconnect` to end the
+// connection. The task handles them in order.
 struct Disconnect {};
 using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
 

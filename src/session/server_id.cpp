@@ -11,8 +11,8 @@ std::string own_server_id(Tab& tab, std::string told) {
     if (key.empty() || told.empty()) return told;
     auto name = file_name_from(told);
     auto owner = ids.find(name);
-    // No known server has used this id before. But another open tab may be connected to a server that uses it
-    // now.
+    // If no known server has used this id before, look at the other open tabs, too. One of them may be
+    // connected to another server that uses the same id.
     auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
         auto& other_key = other->of<ProvenServer>().key;
         return !other_key.empty() && other_key != key && file_name_from(other->session.server_uid) == name;

@@ -99,8 +99,8 @@ struct Session {
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
-    // The tab that has taken this tab's microphone when it was opened. When that tab is closed, the
-    // microphone opens here again.
+    // The id of the new tab that took the microphone from this tab when the user opened it. If the user
+    // closes the new tab, this tab gets the microphone back.
     std::string microphone_taken_by;
 
     bool is_connected() const { return state == TabState::connected; }
@@ -131,7 +131,8 @@ struct Tab : std::enable_shared_from_this<Tab> {
     State& of() {
         return seats.of<State>();
     }
-    // Like `of`, but the state is reset at each new login.
+    // Returns the state of a feature for the current login. Each feature has its own type. At each new login,
+    // the state is reset.
     template <class State>
     State& of_login() {
         struct Kept {

@@ -11,7 +11,8 @@ namespace kq {
 
 // Creates the nodes for servers, channels and clients in the channel tree, without their "children".
 
-// A server group or channel group, as far as it changes the names and icons of its clients.
+// The properties of a server group or channel group that affect how its clients are shown in the channel
+// tree.
 struct GroupLook {
     std::string name;
     std::uint32_t icon_id = 0;

@@ -9,7 +9,8 @@
 namespace kq {
 namespace {
 
-constexpr const char* spoken_to = "spokenTo";  // name of the setting
+// The setting with the address of the server on which the user talked last.
+constexpr const char* spoken_to = "spokenTo";
 
 bool has_open_microphone(const Session& session) {
     return !session.input_muted && !session.output_muted;
@@ -73,8 +74,9 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     if (!active)
         return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
                 .deafened = registry.preferred.output_muted};
-    // If a tab is still trying to reach its server, it counts, because the user will be heard there when the
-    // server answers. A tab that no longer tries does not count.
+    // The microphone is also shown as open if it is open on a tab that is still trying to reach its server:
+    // people there will hear the user as soon as the server answers. Background tabs that have stopped trying
+    // do not count.
     bool open = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
         const Session& session = tab->session;
         return has_open_microphone(session) && (tab == active || session.is_live());
@@ -93,8 +95,8 @@ Json microphone_json(const TabRegistry& registry) {
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
-    // The microphone may have moved to another tab since this frame was recorded. The frame was not meant for
-    // that tab's server.
+    // Drop this frame if the microphone has moved to another tab since it was recorded. The other tab's
+    // server must not get the frame, either, because the user did not speak to the people there.
     if (registry.transmit != frame.connection_id) return;
     auto tab = registry.find(frame.connection_id);
     if (!tab) return;

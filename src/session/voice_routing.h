@@ -22,7 +22,8 @@ struct ShownMicrophone {
     bool operator==(const ShownMicrophone&) const = default;
 };
 ShownMicrophone shown_microphone(const TabRegistry& registry);
-// the same for pages, and also which tab's server hears the user
+// Returns the result of `shown_microphone` as JSON for the pages, with the id of the tab on which the user
+// talks.
 Json microphone_json(const TabRegistry& registry);
 
 // Sends one frame of the user's voice to the server on which they are talking.

@@ -9,8 +9,9 @@ namespace {
 
 constexpr std::size_t seconds_until_rest = 2;
 constexpr std::size_t seconds_until_large_portions = 5;
-// When a voice wakes the reader, this much of the sound before it is still sent. Listeners buffer the same
-// amount before they play anything, so it causes no delay.
+// During a long silence, the queue keeps only this much of the newest sound. When the user speaks again, it
+// is sent as well, so that the first word is complete. Listeners buffer the same amount before they play
+// anything, so it causes no delay.
 constexpr std::size_t first_ms = 100;
 // The share of a channel's peak that is left after a second. Peaks must fade, because one may have been the
 // click of a plug.

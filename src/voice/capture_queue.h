@@ -18,8 +18,10 @@ namespace kq {
 // thread sleep. It then stores only the last moments, in which the next word may have begun.
 class CaptureQueue {
   public:
-    // Adds sound without allocating memory. `of_interest` is how loud a sample must be to be relevant: 0 =
-    // all samples, infinity = none. Returns the value for a `Record` callback.
+    // Adds sound without allocating memory. Only samples that are at least as loud as `of_interest` are
+    // relevant: with 0 all samples are relevant, with infinity none. Returns false if there has been no
+    // relevant sound for five seconds. The microphone may then deliver larger blocks, which saves processor
+    // time.
     bool push(std::span<const float> samples, AudioFormat format, float of_interest);
 
     struct Sound {

@@ -95,7 +95,8 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = microphone_in_use;
-    // With push-to-talk, others hear no microphone before the user presses the key.
+    // With push-to-talk, users need no protection from a new microphone that is not muted: others hear
+    // nothing until the user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -142,8 +143,9 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // No microphone is open now, so the next one will be new to the user. After it is plugged in, the
-        // system needs a moment to make it the default. So do not add it to `known_microphones` yet.
+        // There is no microphone that can be used now, so the next one will be new to the user. It may
+        // already be plugged in, because the system needs a moment to make it the default. So remove
+        // unplugged microphones from `known_microphones`, but do not add any yet.
         std::erase_if(known_microphones, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }
@@ -158,8 +160,9 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
             spoken_into != microphone_in_use && earlier.contains(microphone_in_use) ? spoken_into : "";
     if (microphones.contains(unplugged_microphone)) unplugged_microphone.clear();
 
-    // If the old microphone is still plugged in, the user has chosen the new one. That is not true if the new
-    // one was plugged in just now, because the sound server needs a moment to make it the default.
+    // Find out whether the user has chosen the new microphone. This is likely if the old one is still plugged
+    // in. But if the new one was plugged in less than three seconds ago, the sound server has probably just
+    // made it the default by itself.
     const bool is_chosen =
         microphones.contains(before) && (is_told || now - there_since[microphone_in_use] > seconds(3));
     if (silenced && before != microphone_in_use && !is_chosen) {

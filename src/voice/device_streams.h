@@ -21,7 +21,8 @@ namespace failure {
 constexpr std::string_view microphone = "microphone", loudspeaker = "loudspeaker";
 }
 
-// Writes the next 10 ms of sound at 48 kHz. Returns false for silence if no sound is expected soon.
+// Writes the next 10 ms of sound at 48 kHz. If these are silent and no other sound is expected soon, it
+// returns false, so that the loudspeaker can pause.
 using Mix = std::function<bool(std::span<float, 480> left, std::span<float, 480> right)>;
 
 // Converts the mixed sound to a device's sample rate, its number of channels, and the block size that it
@@ -65,9 +66,10 @@ class DeviceStreams {
     }
     bool microphone_runs() const { return input && input->runs(); }
 
-    // The user may have muted their microphone in the system's mixer. If it is unplugged, or another one is
-    // plugged in, the new microphone is not muted and could record them. So it stays closed until the
-    // microphone is also switched off in this program.
+    // Users can mute their microphone in the system's mixer. If another microphone then replaces it, the new
+    // one is not muted there, and others could suddenly hear the user. So `waits_for_switch` returns true,
+    // and the new microphone stays closed until the program has muted the user itself and calls
+    // `switch_is_off`.
     bool is_muted_in_mixer() const { return muted; }
     bool waits_for_switch() const { return waits; }
     void switch_is_off() { waits = false; }
@@ -116,20 +118,20 @@ class DeviceStreams {
     bool look_again = false;
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
-    // Microphones by the names that users see. One device may have several microphones.
-    std::set<std::string>
-        known_microphones;  // microphones that were plugged in when one was last in use, and still are
+    // The microphones that the user knows: they were plugged in while a microphone was in use, and have not
+    // been unplugged since. The names are those that users see. One device may have several microphones.
+    std::set<std::string> known_microphones;
     std::string microphone_in_use,
-        spoken_into;                   // the current microphone, and the last one that was open for some time
-    std::string unplugged_microphone;  // the user has unplugged this one, and may not know that another one
-                                       // replaces it
+        spoken_into;  // the current microphone, and the last one that was open for some time
+    // The user has unplugged this microphone, and may not know that another one has replaced it.
+    std::string unplugged_microphone;
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
     bool silenced = false;  // whether others would hear the user if `muted` were false
-    // The muted microphone that another one has replaced. Because of that, the program switches its own
-    // microphone off.
+    // The user had muted this microphone in the system's mixer, and then another one has replaced it. The new
+    // one is not muted there, so the program mutes the user itself.
     std::string replaced_microphone;
-    bool waits = false;  // the new microphone stays closed until it is switched off in this program
+    bool waits = false;  // the new microphone stays closed until the program itself has muted the user
     // A warning for the user: another microphone has replaced theirs, or the system's mixer has muted theirs.
     Error notice;
 };

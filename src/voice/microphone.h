@@ -20,8 +20,8 @@ constexpr std::size_t chunk_samples = 480;  // 10 ms at 48 kHz
 constexpr std::size_t frame_samples = 960;  // 20 ms, which is one packet
 using Frame = std::array<float, frame_samples>;
 
-// What else decides whether and to whom a frame is sent: held keys, the connection, and a sound file that is
-// sent along with the voice.
+// Besides the loudness of the voice, these values decide whether a frame of sound is sent, and to whom: held
+// keys, the connection, and a sound file that is sent along with the voice.
 struct TalkControls {
     bool can_transmit = false;
     bool ptt_held = false;

@@ -13,11 +13,13 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr std::size_t most_sounds = 16;
-// 2.5 s: a longer sound is a tune, and other sounds may play at the same time
+// Spoken announcements do not overlap: the next one waits until this one has ended, but at most 2.5 s. A
+// longer sound is a tune and not speech, so an announcement may play at the same time.
 constexpr std::size_t longest_word = 120'000;
 constexpr std::size_t longest_wait = 144'000;  // 3 s
 constexpr std::size_t between_words = 7200;    // 150 ms
-// at the same time; otherwise a hostile server could invent any number of talkers
+// The largest number of people who can talk at the same time. Without a limit, a hostile server could invent
+// any number of talkers.
 constexpr std::size_t most_talkers = 128;
 constexpr std::size_t fade = 120;              // 2.5 ms, to fade a word out without a click
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both channels

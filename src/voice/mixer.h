@@ -43,9 +43,9 @@ class Mixer {
     // Decodes a packet. Returns an update if the client has just begun to talk or to whisper.
     std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
 
-    // Writes the next 10 ms of sound at 48 kHz, usually without allocating memory. Returns false for silence
-    // if nobody is about to talk. `gain` changes the volume of people and videos. `recorded` receives the mix
-    // without `gain`.
+    // Writes the next 10 ms of sound at 48 kHz, usually without allocating memory. Returns false if these 10
+    // ms are silent and nobody is about to talk. `gain` changes the volume of people and videos. `recorded`
+    // receives the mix without `gain`.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded = nullptr);
 
@@ -58,7 +58,7 @@ class Mixer {
 
     void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                           const ClientAudio& change);
-    // connections that are not in this list are heard
+    // Turns off the sound of these connections, and turns on the sound of all others.
     void set_deafened(const std::vector<std::string>& connection_ids);
 
     // Plays a sound that only the user hears, in mono at 48 kHz. If 16 sounds are already playing, the new

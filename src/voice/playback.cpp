@@ -62,8 +62,9 @@ void Playback::wake_resting() {
 
 bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
                    std::array<float, 480>* recorded, bool needs_silence) {
-    // Count the silence while the lock is held. If another thread adds a sound, it is either in this mix, or
-    // that thread sees that it must wake the loudspeaker.
+    // Count the silent blocks while the lock is held. Otherwise a sound that another thread adds right now
+    // could be lost: it would not be in this mix, and the other thread would not see that it must wake the
+    // loudspeaker.
     std::lock_guard guard(mixer_lock);
     bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);

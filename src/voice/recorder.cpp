@@ -32,8 +32,9 @@ void Recorder::Side::clear() {
     gap = gap_end = 0;
 }
 
-// Makes room for the next `count` samples. After them, this side should have `due` samples, so missing sound
-// before them is filled with silence. Returns false if the recording is full.
+// Makes room for the next `count` samples of this track. With them, the track should be `due` samples long.
+// If it would be shorter, some sound is missing, so silence is added first in its place. Returns false if the
+// recording is full.
 bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     std::size_t missing = due - std::min(due, samples.size() + count);
     if (missing < shortest_gap) missing = 0;
@@ -46,8 +47,8 @@ bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     return true;
 }
 
-// If the computer was busy, late samples arrive all at once. This side is then longer than the time that has
-// passed, because silence was recorded in their place. That silence is now removed.
+// If the computer was busy, samples may arrive late, after silence has been recorded in their place. The
+// track is then longer than it should be by now (`due`). So remove the extra silence.
 void Recorder::Side::close_gap(std::size_t due) {
     std::size_t early = samples.size() - std::min(samples.size(), due);
     std::size_t too_long = samples.size() - gap_end < unsettled ? std::min(early, gap) : 0;

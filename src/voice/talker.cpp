@@ -30,7 +30,7 @@ constexpr std::size_t fade = 120;     // samples to fade speech in and out witho
 // The sound of a voice repeats itself after about this many samples.
 constexpr std::size_t shortest_period = 120, longest_period = 600;
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
-constexpr std::size_t least_left = 2400;  // samples: if fewer are buffered, nothing is left out
+constexpr std::size_t least_left = 2400;  // with fewer buffered samples, no sound is skipped to catch up
 
 // Returns how many packets `to` is after `from`. After 65535 the counter begins again at 0.
 int distance(std::uint16_t from, std::uint16_t to) {
@@ -45,8 +45,8 @@ bool is_quiet(float sample) {
     return std::abs(sample) < 0.003f;
 }
 
-// Returns after how many samples the sound repeats itself best; 0 = each repetition differs by at least
-// `difference`.
+// Returns the pitch period of a voice: the number of samples after which the sound repeats itself best.
+// Returns 0 if no repetition is similar enough, because all differ by at least `difference`.
 std::size_t repeated_period(std::span<const float> sound, std::size_t longest, float difference) {
     std::size_t best = 0;
     for (std::size_t period = shortest_period; period <= longest; period += 4) {
@@ -84,8 +84,9 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// Returns how much sound must be buffered when the quickest packets have arrived, because slower ones use a
-// part of it up. That is the wanted amount, or more if the delays of the packets vary more than that.
+// Returns how many samples should be buffered when a quick packet arrives. This reserve is played while
+// slower packets are still on their way. It has the wanted size `in_store`, or more if the delays of the
+// packets vary much.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -143,20 +144,20 @@ bool Talker::put_in_order(const VoicePacket& packet) {
     return true;
 }
 
-// Updates `due`. The time at which a word is played must depend on when it was said, and not on late packets.
-// Some clients also send the sound from before their gate opened, all at once. So if one of these first
-// packets has arrived, all of them have been sent.
+// Updates `due`, which decides when a word is played. This must depend on when the word was said, and not on
+// late packets. Some clients also send the sound from before their gate opened, so they send the first
+// packets of a word all at once. If one of these packets has arrived, the others have been sent, too.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
-        // If the first packets were sent together, the next one is sent 20 ms later. Otherwise it is sent 100
-        // ms after the first one.
+        // Find out whether this client sends the first five packets of a word together. If so, the sixth
+        // arrives about 20 ms after them. Otherwise it arrives about 100 ms after the first.
         begins_at_once = now - *beginning < (first_packets - 1) * milliseconds(20);
         beginning.reset();
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // Do not wait for packets that were lost in a long gap. Such gaps are not filled with generated sound, so
-    // these packets never fill the buffer.
+    // After a short gap, also count the lost packets, because generated sound replaces them in the buffer. A
+    // long gap is not filled, so count only the packets after it.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -207,9 +208,9 @@ void Talker::decode_packet(const VoicePacket& packet) {
     store.grow(most + 2 * frame);
     if (new_spurt) decoder.reset();
     if (!prepare_decoder(packet.codec)) return;
-    // Replace lost packets by generated sound, except those that `prepare_chunk` has already replaced when it
-    // was time to play them. For the last lost packet there is real sound: this packet also contains it in
-    // lower quality.
+    // Replace the packets that were lost before this one by generated sound, except those that
+    // `prepare_chunk` has already replaced when it was time to play them. The last lost packet may need no
+    // generated sound: `packet` can also contain its sound, in lower quality.
     if (!new_spurt && step <= longest_made_up)
         for (int lost = concealed + 1; lost < step; ++lost)
             decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
@@ -339,8 +340,9 @@ bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) 
 
 // Leaves out one of two similar periods of the voice. If much sound is buffered, they may be less similar.
 void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
-    // Words are short, so most cuts are made in their first moments. Music gets fewer cuts, because users
-    // would notice nearly every one. A delay of music disturbs nobody.
+    // To catch up with late speech, skip sound most often in the first moments after a pause, because a short
+    // word is soon over. In music, skip less, because users would notice nearly every cut. A delay of music
+    // disturbs nobody.
     bool is_music = codec == Codec::opus_music;
     bool begins = !is_music && chunks <= chunks_of_a_beginning;
     if (surplus < shortest_period || chunks - last_cut < (begins ? 1 : chunks_between_cuts)) return;

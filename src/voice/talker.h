@@ -50,7 +50,7 @@ class Talker {
     struct Arrivals {
         float usual = 0;   // the average since the last pause
         float uneven = 0;  // the average distance from `usual`, also from before the last pause
-        // How many packets are in these averages, since the last pause and in all. If there are few, a new
+        // The number of packets in the averages `usual` and `uneven`, up to a limit. If there are few, a new
         // packet has more weight. So the first packets already show how good the network is.
         int count = 0, known = 0;
 

@@ -17,8 +17,8 @@ class TransmitSound {
     void clear();
     bool is_playing() const;
 
-    // Writes the next part of the sound to `part`, and makes `controls` point to `part`. Does nothing if no
-    // sound is playing.
+    // If a sound is playing, writes its next part to `part` and makes `controls.sound` point to it, so that
+    // others hear it. Otherwise does nothing.
     void add_to(TalkControls& controls, Frame& part);
 
   private:

@@ -22,7 +22,8 @@ class UnheardSound {
 
     // Returns how many blocks the recorder must request now. Always call this on the same thread.
     int take(bool is_recording, Time now) {
-        // If this thread was blocked, the loudspeaker's thread may have been blocked, too. So begin again.
+        // If this thread was blocked, the loudspeaker's thread may have been blocked, too, and may request
+        // its sound late. So give the loudspeaker time again before the recorder requests blocks itself.
         bool was_held_up = now - std::exchange(last_call, now) > patience;
         if (!std::exchange(was_recording, is_recording) || was_held_up) from = until = now;
         if (!is_recording || now - std::max(from, asked.load()) < patience) return 0;

@@ -177,7 +177,8 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
 
 // --- the microphone ---
 
-// Runs on the sound system's thread. Returns the value `of_interest` for `CaptureQueue::push`.
+// Returns how loud the microphone's sound must be to be relevant now: 0 = all sound is relevant, infinity =
+// none. Runs on the sound system's thread.
 float VoiceEngine::loudness_of_interest() {
     if (talking || microphone_test || recorder.is_running() || transmit_sound.is_playing()) return 0;
     std::lock_guard guard(choices_lock);
@@ -204,8 +205,9 @@ void VoiceEngine::run_microphone() {
         // If the microphone is closed, also stop the sound file for the others. Later it would only confuse
         // them.
         if (is_closed) transmit_sound.clear();
-        // Most devices deliver complete frames. If a part of an older frame is left, each new frame has to
-        // wait for the next one. So drop that part while the user is silent.
+        // Most devices deliver complete frames of 20 ms. If a part of an earlier frame is still here, it is
+        // joined with the beginning of the next frame, and the rest of that frame waits again. So all sound
+        // would be sent late. To avoid that, drop the old part while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -280,12 +282,15 @@ void VoiceEngine::run_devices() {
     Clock::time_point warned{};
     bool was_testing = false, has_asked = false;
     while (!stopping) {
-        // After a microphone test, the user knows which microphone is in use.
+        // After a microphone test, the user knows which microphone is in use. So remove the warning that
+        // another microphone has replaced theirs.
         bool is_testing = microphone_test;
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            has_asked = false;  // the next microphone may also be muted and disappear in this round
+            // The next microphone may also be muted and replaced before this loop runs again. Then the
+            // program must close the microphone once more.
+            has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();
         if (devices_changed.exchange(false)) streams.devices_changed();

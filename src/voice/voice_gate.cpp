@@ -46,7 +46,8 @@ bool VoiceGate::loud_enough(float level, float threshold) {
         quiet_samples = 0;
         return true;
     }
-    quiet_samples += frame;  // begins at half of its range, so that it cannot overflow
+    // This cannot overflow, because the counter starts at only half of its largest value.
+    quiet_samples += frame;
     return quiet_samples < hold;
 }
 

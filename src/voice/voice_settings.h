@@ -30,13 +30,14 @@ struct VoiceSettings {
     bool operator==(const VoiceSettings&) const = default;
 };
 
-// Both functions may block. If the file is damaged, a copy is kept, and push-to-talk is turned on: users who
-// had chosen it must not be heard without their key.
+// Load and store the user's voice settings. Both functions may block. If the file is damaged,
+// `load_voice_settings` keeps a copy of it and turns on push-to-talk: users who had chosen push-to-talk must
+// not be heard without pressing their key.
 VoiceSettings load_voice_settings(const fs::path& folder);
 Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& settings);
 
-// The keys are those of the file. If one value has the wrong type, the whole record is refused. Unknown keys
-// are ignored.
+// Reads voice settings from JSON with the same keys as in the settings file. If one value has the wrong type,
+// all settings are refused. Unknown keys are ignored.
 Result<VoiceSettings> read_voice_settings(const Json& value);
 Result<VoiceSettings> parse_voice_settings(std::string_view file);
 Json voice_settings_json(const VoiceSettings& settings);
