@@ -180,8 +180,7 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // If a third tab has taken the microphone from `taker`, `tab` now waits until the third tab gives it
-        // back.
+        // If a third tab has taken the microphone from `taker`, wait until that third tab gives it back.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;

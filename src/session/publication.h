@@ -12,8 +12,8 @@ namespace kq {
 // take long, the next one is delayed a little.
 void publish_session_state(Tab& tab);
 
-// Immediately sends the state, the whole tree and the server's data to the pages, even if nothing has
-// changed. Use this for a new state text, and for pages that have no data yet.
+// Immediately sends the session's state, the whole channel tree and the server's data to the pages, even if
+// nothing has changed. Use this for a new state text, and for pages that have no data yet.
 void publish_whole_session(Tab& tab);
 
 // Calls `publish_session_state`, and tells the server whether the user is muted.

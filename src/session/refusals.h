@@ -45,8 +45,8 @@ bool says_permission_is_missing(const Error& error);
 // that.
 bool says_empty(const Error& error);
 
-// Returns the name of a permission for users. Pages can translate it, and the permission editor shows the
-// same name.
+// Returns the name of a permission that users see, for example in the permission editor. Pages can translate
+// it.
 Words permission_words(const std::string& name);
 
 // Returns the security level that the server requires of the user's identity.

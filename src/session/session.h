@@ -99,8 +99,8 @@ struct Session {
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
-    // The id of the new tab that took the microphone from this tab when the user opened it. If the user
-    // closes the new tab, this tab gets the microphone back.
+    // The id of a newer tab that took the microphone from this tab. If the user closes the newer tab, this
+    // tab gets the microphone back.
     std::string microphone_taken_by;
 
     bool is_connected() const { return state == TabState::connected; }

@@ -95,8 +95,8 @@ Json microphone_json(const TabRegistry& registry) {
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
-    // Drop this frame if the microphone has moved to another tab since it was recorded. The other tab's
-    // server must not get the frame, either, because the user did not speak to the people there.
+    // After this frame was recorded, the microphone may have moved to another tab. Then drop the frame,
+    // because the user's words were not meant for that tab's server.
     if (registry.transmit != frame.connection_id) return;
     auto tab = registry.find(frame.connection_id);
     if (!tab) return;

@@ -181,8 +181,8 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    // Contains the tabs whose talkers the program has reset. Without that reset, listeners would miss the
-    // first words after the next login.
+    // Contains the tabs for which the program has deleted the old state of all talkers. If it kept that
+    // state, the user would miss the first words that others say after the next login.
     std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
@@ -835,8 +835,8 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     auto tab = connect();
     auto us = ClientId(tab->session.own_clid);
-    // After an "error" line, the program pauses. In simulated time, all lines behind it have arrived by the
-    // end of that pause.
+    // After an "error" line, the program lets other tasks run before it reads the next line. In simulated
+    // time, all following lines have arrived by then. They are longer than the program can store.
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
@@ -854,7 +854,7 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    // This is little text, so the server does not flood the program. The pages are busy with other work.
+    // The pages are busy, but not because of these short messages. So the program must stay connected.
     say(1000);
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;

@@ -105,8 +105,8 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
         std::this_thread::sleep_for(2ms);
     }
     EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));
-    EXPECT_EQ(here.ask([&] { return played.empty() ? "" : played.front(); }),
-              "a0");  // "b" was opened last, so the microphone talks there, and its packets are heard in "a"
+    // The tab "b" was opened last, so it has the microphone. The tab "a" plays what "b" has sent.
+    EXPECT_EQ(here.ask([&] { return played.empty() ? "" : played.front(); }), "a0");
 
     here.runtime.spawn([&] { return leave_all_servers(connections); });
     EXPECT_TRUE(there.wait_for([&] { return server->world.clients.empty(); }));

@@ -36,7 +36,8 @@ test('a big server is shown at once, and its people move on the page', async (t)
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
   assert.ok(wait < 3000); // takes one second if no other program is busy
 
-  // Forgets the earlier changes of the tree. On a busy machine, one of these changes contained all people.
+  // Ignore the changes of the channel tree that were recorded so far. On a busy machine, one of them contained all
+  // people, so it was larger than the limit below.
   await page.evaluate(() => (seen.patches = []));
   const patches = await until(
     'moves',

@@ -10,7 +10,8 @@ import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { listen, pitch } from './sound.mjs';
 
-// A tune's highest note has little more than twice the frequency of its lowest note.
+// Two songs that the test can tell apart by their pitch. `hertz` is the lowest note of a song, and its highest note
+// has little more than twice that frequency. So the notes of the two songs do not overlap.
 const [low, high] = [
   ['Rain', 330],
   ['Doors', 1000],

@@ -144,7 +144,7 @@ test('no page records the screen or the microphone, and only the main window the
   const others = [await program.page('settings'), await program.pageAt('kq://app/popout.html')];
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
   for (const page of others) assert.deepEqual(await allowed(page), ['notices']);
-  // The program has refused these rights to the other pages, but the main window still has them.
+  // The program has just refused the camera to the other pages. The main window must still be allowed to use it.
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
 });
 

@@ -153,8 +153,8 @@ test('the main window in a crowd', async (t) => {
       await page.keyboard.press(key);
       await page.evaluate(() => frame()); // makes the browser draw a frame after each key
     };
-    // Measures the cost of typing without the cost of a key press itself, which Shift shows. Other programs also use
-    // the processor, so the cheapest of several rounds counts.
+    // Measures the processor time for typing a character. A press of Shift types nothing, so its time is subtracted
+    // as the cost of any key press. Other programs also use the processor, so the cheapest of several rounds counts.
     const rounds = [];
     for (let i = 0; i < 6; i++) {
       const pressing = await workOf(10, () => press('Shift'));

@@ -246,9 +246,10 @@ test('sound comes back by itself', async (t) => {
     }
     assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
-    // If the user chooses the loudspeaker's monitor in the system's mixer, the program transmits its sound. First the
-    // program needs time to find the new microphone. The test repeats the choice because PipeWire 0.3 can mistake it
-    // for "the default device" if a program has just started, like `pactl`.
+    // In the system's mixer, the user can let the program record the loudspeaker instead of the microphone. The
+    // program then transmits what the loudspeaker plays. Before that, the program needs time to find the new
+    // microphone. The test repeats the choice because PipeWire 0.3 can mistake it for "the default device" if a
+    // program such as `pactl` has just started.
     await sleep(3000);
     const [{ index, source }] = recordings();
     await until('the other device', async () => {

@@ -72,7 +72,8 @@ test('files and pictures', async (t) => {
     await shows(files, '.dialog', 'already here');
     await press(files, 'Cancel');
 
-    // The format of sizes and dates differs between servers.
+    // Servers send sizes and dates in different formats. For this file, the test server sends an unusual size, an
+    // invalid date and a valid timestamp. The program must still show the right values.
     const told = Buffer.from('size=+2.5e6 datetime=soon mtime=1500000000').toString('base64');
     await ipc(mira, 'chat:send-message', { channelId: 'server', text: `!file note.txt ${told}` });
     await files.locator('::-p-text(letter.txt)').click();

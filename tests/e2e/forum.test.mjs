@@ -151,7 +151,8 @@ test("a server learns the user's forum account if the user wants it", async (t) 
   await shows(main, '.info-panel-shell', 'Early Supporter'); // users also see their own badges
   assert.ok(web.asked.some((each) => each.includes('/renew')));
   await ipc(main, 'app:open-connect-window');
-  // The option is still checked, since the user has already chosen it for this server.
+  // The checkbox that shows the user's forum account to others is still checked, because they have chosen this for
+  // the server before.
   await (await program.page('connect')).waitForSelector('[title*="badges"] :checked');
 });
 

@@ -19,7 +19,7 @@ const drawing = (side, content) =>
 const picture = (size, kind, ...how) =>
   execFileSync('convert', ['-size', size, 'xc:red', ...how, `${kind}:-`]);
 
-// Each group contains the one before it twice, so the last one draws a billion copies.
+// Thirty SVG groups. Each group draws the previous group twice, so the last one draws a billion copies.
 const copies = Array.from(
   { length: 30 },
   (_, i) => `<g id="c${i + 1}">${`<use href="#c${i}"/>`.repeat(2)}</g>`,

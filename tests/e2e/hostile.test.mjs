@@ -288,7 +288,9 @@ test('new messages and pokes never move under the pointer', async (t) => {
   const { x, y, width } = await tab.boundingBox();
   const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
   await aim(0);
-  await write('Mal'); // Mal's new tab fills the row: the channels' tabs make room, and all others move
+  // The message from Mal opens another chat tab. There is too little space for it, so the channels' tabs shrink, and
+  // the tabs behind them would move.
+  await write('Mal');
   for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
   await page.mouse.down();
   await page.mouse.up();

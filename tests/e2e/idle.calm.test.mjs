@@ -37,8 +37,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  // How often each thread wakes up in a second if it always has work. The runtime thread would reach its number if it
-  // polled for changes.
+  // How often each thread wakes up in a second if it is busy all the time. For the runtime thread, this would be the
+  // case if it polled for changes instead of waiting for them.
   const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);

@@ -191,7 +191,8 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     });
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += "second ";
-        // pages get the event about the move first, and then the features' events
+        // Sends the changed channel tree to the pages at once. A feature can do this before it sends an event
+        // about the client that has moved.
         finish_publication(seen_tab);
         seen_tab.of<Moves>().seen += short_events().back();
     });
@@ -253,7 +254,7 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     tab->session.state = TabState::reconnecting;
     reset_session(*tab);
-    EXPECT_EQ(course, "");  // no work ends here, since the tab may reconnect
+    EXPECT_EQ(course, "");  // the tab may reconnect, so its tasks must not end yet
     handle(*tab, "initserver aclid=10");
     EXPECT_EQ(course, "login ");
     EXPECT_EQ(tab->of_login<Notes>().text, "");

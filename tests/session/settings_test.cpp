@@ -52,10 +52,11 @@ TEST_F(SettingsTest, CountAtOnceAndLeaveWhatOthersWriteIntoTheFile) {
                               {"updateChannel", "stable"}}));
 }
 
-// Servers recognize the user by the "hwid" in the settings. If the disk is mounted late, the program must not
-// create a new one.
+// Servers recognize the user by the "hwid" in the settings file. If the disk with this file is mounted late,
+// the program must not replace the "hwid" by a new one.
 TEST_F(SettingsTest, ThatCannotBeReadAtTheStartAreNotReplaced) {
-    // A folder takes the place of the settings file. Not even root can read it as a file.
+    // Make the settings file unreadable: a folder has its name. Without read permission, the file would still
+    // be readable for root.
     fs::create_directory(folder.path / "settings.json");
     Settings settings(runtime, folder.path);
     EXPECT_EQ(update_channel(settings), "beta");

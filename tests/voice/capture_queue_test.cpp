@@ -94,7 +94,7 @@ TEST_F(CaptureQueueTest, ALoudMomentOfAnotherChannelSilencesNobody) {
         queue.take(sound, {});
         return sound.samples.back();
     };
-    speak(0, 1);  // a loud crack on the other channel, like that of a plug
+    speak(0, 1);  // a loud click on the other channel, as when a cable is plugged in
     float heard = 0;
     for (int tenths = 0; tenths < 20; ++tenths) heard = speak(0.05f, 0.0001f);
     EXPECT_NEAR(heard, 0.025f, 0.001f);

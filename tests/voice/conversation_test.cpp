@@ -87,9 +87,9 @@ std::vector<float> pieces(std::span<const float> sound) {
     return levels;
 }
 
-// Returns which share of a word the listener misses. The word is compared in pieces of 10 ms, and a piece is
-// missing if the listener hears almost nothing at that time. First both sounds are aligned: the heard sound
-// may be late and may end a little earlier, but must not skip a piece.
+// Returns which share of a word the listener misses, from 0 to 1. The word is compared in pieces of 10 ms. A
+// piece is missing if the listener hears almost nothing at that time. The heard sound may start late and may
+// be a little shorter than the word. So both are aligned first, without skipping a piece of the heard sound.
 double missing(std::span<const float> said, std::span<const float> heard) {
     auto original = pieces(said), copy = pieces(heard);
     struct Way {
@@ -187,7 +187,9 @@ TEST(Conversation, TheFirstWordIsHeardSoonOnABadNetworkToo) {
     for (int i = 0; i < times; ++i) {
         auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
         std::ranges::reverse(heard);
-        sum += 1100 - first_sound(heard);  // adds how much later the listener hears the word's end
+        // The speaker's word ends after 900 ms. The recording of 2000 ms runs backwards now, so this is the
+        // delay with which the listener hears the end of the word.
+        sum += 1100 - first_sound(heard);
     }
     EXPECT_LT(sum / times, 130);
 }

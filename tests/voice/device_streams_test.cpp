@@ -62,8 +62,9 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 
-    // The user's chosen device was unplugged and comes back, so the program uses it again. It also does so if
-    // the sound server has moved the streams to its new default device meanwhile.
+    // The user has chosen a headset, which is unplugged and then plugged in again. The program must use it
+    // again. Later the sound server makes another device the default and moves the streams there. The program
+    // must then open the headset once more.
     room.settings.output_device_id = "ma-headset";
     room.settings.input_device_id = "ma-mic";
     room.audio.plug(built_in);
@@ -175,8 +176,8 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         }
     }
 
-    // The microphone was only open for a moment. The sound server needs some time before it reports another
-    // microphone.
+    // The headset is unplugged after half a second, and the sound server needs some time before it reports
+    // another microphone. The user must still be told that another microphone is used.
     Room hasty;
     for (auto& devices : {with_headset, AudioDevices{built_in.inputs, built_in.outputs}, built_in}) {
         hasty.audio.plug(devices);
@@ -208,7 +209,9 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     after(built_in);
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), pulled_out);
-    room.microphone_wanted = false;  // the user has used this headset only to listen to music
+    // The user only listens to music with this headset. So when it is unplugged, they need no warning that
+    // another microphone is used.
+    room.microphone_wanted = false;
     after(with_headset);
     after(built_in);
     room.microphone_wanted = true;

@@ -140,8 +140,8 @@ TEST(Mixer, AWordIsHeardInTimeThoughItsFirstPacketsAreOutOfOrder) {
     listener.receive(speech[5]);
     listener.end_spurt(6);
     listener.hear(30);
-    // Two of the next word's first five packets are late. The mixer waits for them as long as their sound
-    // would have lasted.
+    // Only three of the next word's first five packets arrive. Each packet contains 20 ms of sound, so the
+    // mixer waits 40 ms for the other two.
     for (auto& packet : packets(3, 7, 7)) listener.receive(packet);
     listener.hear(4);
     EXPECT_EQ(listener.left, 0);
@@ -256,14 +256,14 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
         listener.hear(i < 33'006 ? 1 : 2);
     }
     listener.end_spurt(33'101);
-    EXPECT_GE(listener.store(), 4);  // the jitter buffer still works after that
+    EXPECT_GE(listener.store(), 4);  // the jitter buffer still works after the jumps in the packet numbers
 }
 
 TEST(Mixer, TheLastPacketsInStoreArePlayedWhole) {
     Listener listener;
     // First more packets arrive than the jitter buffer needs, and then no more.
     for (auto& packet : packets(8)) listener.receive(packet);
-    EXPECT_EQ(listener.store(), 19);  // 100 ms of them are generated sound
+    EXPECT_EQ(listener.store(), 19);  // 190 ms of sound, of which the last 100 ms are generated
 }
 
 TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
@@ -278,7 +278,8 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            // The loudspeaker pauses in some steps. So the jitter buffer gets 60 ms longer.
+            // The loudspeaker plays nothing while the first five packets arrive, nor during three later
+            // packets. Because of these three, 60 ms more sound is buffered.
             if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;
@@ -322,7 +323,7 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     Listener listener;
     for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
     listener.hear();
-    // there is a limit, so the mixer has dropped the first sound for the 17th
+    // The mixer plays at most 16 sounds at once. So it has dropped the first one, which was the loudest.
     EXPECT_NEAR(listener.left, 0.16, 1e-5);
     listener.hear();
     EXPECT_EQ(listener.left, 0);
@@ -380,7 +381,8 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     EXPECT_THAT(std::vector(words.end() - 4, words.end()), ElementsAre(30, 0, 40, 0));
     EXPECT_THAT(words, Not(Contains(20)));
 
-    // Hours later the user plugs in a headset. The mixer must not play the old sound then.
+    // There is no loudspeaker when the first sound starts. The user plugs in a headset much later. The mixer
+    // must then play only the newest sound.
     say(0.1f, 1, SoundTurn::next);
     for (int i = 0; i < 10; ++i) listener.mixer.end_silent_talkers(listener.now += 1s);
     say(0.2f, 1, SoundTurn::next);
@@ -449,8 +451,8 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 }
 
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
-    // If many packets arrive at once, the mixer skips some of them. Some programs do not mark the end of
-    // speech, so the test tries both.
+    // If many packets arrive at once, the mixer skips some of their sound. This must not cause a click. Some
+    // clients send no packet that marks the end of speech, so the test runs with and without it.
     for (int at_once : {5, 7, 8, 9, 10, 11, 12})
         for (bool ends : {true, false}) {
             Listener listener;

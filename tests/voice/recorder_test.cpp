@@ -18,8 +18,8 @@ struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
     Span busy;  // in this period the microphone delivers no sound; all of it arrives at the end
-    // In this period the loudspeaker requests its sound late. By then the recorder has already fetched that
-    // sound itself.
+    // The loudspeaker requests the sound of this period only at its end. The recorder has already recorded
+    // that sound by then, and must not record it twice.
     Span asks_late;
 };
 
@@ -97,7 +97,8 @@ TEST(Recorder, KeepsBothSidesInStep) {
         ASSERT_EQ(together.size(), std::size(words)) << day.what;
         for (std::size_t i = 0; i < together.size(); ++i) EXPECT_NEAR(together[i], words[i], 100) << day.what;
 
-        // If the program crashes, the file contains the same recording up to that moment.
+        // During a recording, the program regularly saves the sound so far, in case it crashes. The saved
+        // part must be identical to the beginning of the finished recording.
         ASSERT_GT(take.written.size(), 7 * 48'000u) << day.what;
         auto same = std::ranges::mismatch(take.written, take.whole, [](std::int16_t now, float then) {
                         return std::abs(now / 32768.0f - then) < 1e-4f;

@@ -37,8 +37,8 @@ TEST(Wav, ReadsWhatItWrites) {
 
 TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     auto first = [](const std::string& chunks) { return read_wav(wave(chunks)).value().at(0); };
-    // A WAV file can contain other chunks before and between these, even with an odd length. If there are two
-    // channels, the result is their average.
+    // A WAV file can contain other chunks before and between its "fmt " and "data" chunks, even with an odd
+    // length. If there are two channels, the result is their average.
     EXPECT_FLOAT_EQ(first(chunk("LIST", "abc") + format(1, 2, 48000, 16) +
                           chunk("data", number(0x4000, 2) + number(0, 2))),
                     0.25f);

@@ -286,8 +286,8 @@ TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
 
 TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     TemporaryFolder folder;
-    // The dialog does not list the hidden folder. It may also not list folders yet that a slow disk has not
-    // read.
+    // The test types the names of the folders, because the dialog may not list all of them: it hides ".d",
+    // and on a slow disk it may still be reading the folder.
     for (auto name : {"a", "b", "c", ".d"}) fs::create_directory(folder.path / name);
     std::thread user([] {
         // The test cannot see when the dialog has the focus or closes, so it repeats the keys.
@@ -487,7 +487,8 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     EXPECT_EQ(repeat("click 3 sleep 0.5 key Up Return", "tray chose "), "quit");
 }
 
-// Qt prints this warning and then ends the program.
+// If the connection to the screen breaks, Qt prints a warning and then ends the program. This test prints the
+// same warning.
 TEST(QtDesktop, NoThreadThatLosesTheScreenGoesOnBeforeTheProgramHasLeft) {
     std::atomic<bool> has_left = false;
     when_the_screen_is_gone([&] {

@@ -85,12 +85,12 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    firstStartDone: true, // also true if the user first connects by a link
+    firstStartDone: true, // the user is no longer new, even if they first connected by a link
   });
 }
 
-// Connects. A user who has never chosen a nickname is asked for one: otherwise the others would see the
-// program's own.
+// Connects to a server. If the user has never chosen a nickname, a dialog asks for one first. Otherwise other
+// people would see the program's default nickname.
 export async function connect(payload: ConnectPayload): Promise<void> {
   if (payload.reconnect || payload.nickname || settings.get().nickname) return connectUnasked(payload);
   openDialog({
@@ -270,8 +270,8 @@ export function askAddress({ id, address: before }: { id: string; address: strin
   });
 }
 
-// Disconnects from a server. `click` is the click on the button. Its second half, if it is a double click, is
-// ignored: by then the next server's button is under the pointer.
+// Disconnects from a server. `click` is the click on the button. The second click of a double click is
+// ignored, because the next server's button may already be under the pointer.
 export function disconnect(connectionId: string, click?: { detail: number }): void {
   if (!click || click.detail < 2) run(leave(connectionId));
 }

@@ -87,8 +87,8 @@ function keyName(key: string, code: string): string | null {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
-  // Letter keys can type other characters with AltGr, such as "@". These do not count as the key's name. Nor
-  // does "*", because the backend uses this name for a key on the numeric keypad.
+  // The character that a key types is its name, with two exceptions: characters that letter keys type with
+  // AltGr, such as "@", and "*", because the backend uses that name for a key on the numeric keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
   // Foot pedals and similar devices send keys such as F13. The browser has no name for them, only their
@@ -140,8 +140,8 @@ export const bindingsOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event, latinLetterOf(event)),
 ];
 
-// The bindings of a pressed key, for use as a hotkey. Empty if the user is typing or is choosing a new
-// hotkey. With `ticks`, it is also empty if the key ticks a checkbox.
+// Returns the bindings of a pressed key, to find its hotkey. Returns none if the user is typing text or is
+// choosing a new hotkey. If `ticks` is true, it also returns none when the space bar ticks a checkbox.
 export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
   const pressed = keyBinding(event);
@@ -156,7 +156,8 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
 export function talkBindings(): string[] {
   const { pushToTalkKey, whisperHolds } = settings.get();
   const bindings = whisperHolds.map(({ binding }) => binding);
-  // With push-to-talk turned off, the settings still contain its key.
+  // The settings keep the push-to-talk key even while push-to-talk is turned off. The key must do nothing
+  // then.
   return voice.get()?.pushToTalk ? [...bindings, pushToTalkKey] : bindings;
 }
 
@@ -171,9 +172,10 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// Finds the hotkey for the pressed keys. Users may hold a modifier as their push-to-talk key. It is ignored
-// if no hotkey matches otherwise, so that they can mute themselves while they talk. Keys that type a
-// character are an exception: with a modifier they are a keyboard shortcut.
+// Finds the hotkey for the pressed keys. Users may hold a modifier such as Ctrl as their push-to-talk key,
+// and press a hotkey to mute themselves while they talk. So if no hotkey matches, the search is repeated
+// without that modifier. Keys that type a character are not searched again, because with a modifier they are
+// a keyboard shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -206,9 +208,10 @@ export function startHotkeys(isMainWindow: boolean): void {
     event.preventDefault();
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
-  // While an iframe has the focus, our page gets no key events, so the backend handles the hotkeys. Removing
-  // an iframe may cause no event, so this function polls the focus. It also tells the backend which hotkeys
-  // would type text now: if our page hangs, the backend must ignore them.
+  // Tells the backend whether an iframe has the focus. Our page gets no key events then, so the backend
+  // handles the hotkeys. Removing an iframe may cause no event, so the focus is polled. The backend also
+  // learns which hotkeys would type text into the focused field. If our page hangs, the backend handles the
+  // hotkeys, but must ignore these.
   let watch: ReturnType<typeof setInterval> | undefined;
   let told = 'false ';
   const lookAtFocus = () => {
@@ -249,8 +252,8 @@ export function startHotkeys(isMainWindow: boolean): void {
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;
-    // Creates the event again with this window's class, because the timestamps of the other window's events
-    // start when that window opens.
+    // Send a copy of the event that belongs to this window, so that its timestamp fits the other events here.
+    // Timestamps of the other window count from the moment when that window was opened.
     const Kind = (window as unknown as Record<string, typeof Event>)[event.constructor.name]!;
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };

@@ -7,7 +7,8 @@ import { tellLosses } from './messages';
 // Tells what the user would lose by disconnecting from one server or from all, such as unsent messages.
 // Returns a sentence for each kind of loss.
 export async function losses(connectionId?: string): Promise<string[]> {
-  // First tells the backend about unsent and unread messages. Only the main window knows them.
+  // The backend counts what the user would lose. Only the main window knows the unsent and unread messages,
+  // so it reports them to the backend first.
   if (window.kq.label === 'main') connections.get().list.forEach(({ id }) => tellLosses(serverById(id)!));
   const { unread, hasDraft, files } = await request('connection:get-losses', { connectionId });
   return [

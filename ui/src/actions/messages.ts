@@ -19,8 +19,8 @@ export function tellTyping(server: Server, conversation: string): void {
   send('connection:send-private-chat-status', { ...status, status: 'composing' });
 }
 
-// Drafts go to the backend after this time, even while the user writes without a pause. So they survive if
-// the page dies.
+// How long a changed draft waits before it is sent to the backend. The user may go on writing during this
+// time. Because the backend has the draft, it survives a crash of the page.
 const draftDelay = 300; // ms
 const untoldDrafts = new Map<string, ReturnType<typeof setTimeout>>();
 export function keepDraft(server: Server, conversation: string, text: string): void {

@@ -26,7 +26,8 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // An ignored click does not replace the last one. So if the user clicks on, the new control reacts.
+    // Do not remember ignored clicks. If the user clicks the new control again and again, it is ignored only
+    // until the time for a double click is over. Then the control reacts.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);

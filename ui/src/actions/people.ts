@@ -99,9 +99,10 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
-// Finds the person whom a dialog is about. They may have reconnected and have a new client number, while
-// another person has the old one. `before` has everybody who was online when the dialog opened. Another login
-// of the same identity from that time is not returned, because it may be the user's own.
+// Finds the person whom a dialog is about. If they have reconnected, they have a new client number, and
+// another person may have the old one. So this function searches for their unique id. It skips the logins in
+// `before`, which already existed when the dialog opened: a second login with the same id may be the user's
+// own.
 function findAgain(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
@@ -122,8 +123,9 @@ export function clientIdOf(server: Server, person: ClientNode, before?: Readonly
   return client.meta.clid;
 }
 
-// The client number and unique id for a kick or a ban. People cannot avoid it by moving to a channel that the
-// user cannot see: the backend checks that number and id still belong together.
+// Returns the client number and unique id for a kick or a ban. If the person has disappeared from the tree,
+// the old number is used: they may only have moved to a channel that the user cannot see. The backend checks
+// that the number still belongs to the unique id.
 export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): PersonRef {
   const { uid, clid } = person.meta;
   return {
@@ -181,7 +183,9 @@ export function askKick(
 // has answered.
 const entering = new WeakMap<Server, string>();
 
-// `failed` handles an error; without it, the user sees a message. `isAwaited`: see `trackWaiting`.
+// Moves people to a channel. `failed` handles an error; without it, the user sees a message. `isAwaited`
+// tells whether the user is still waiting. If not, the dialog for the channel's password ignores keys and
+// clicks for its first second.
 export function moveClients(
   server: Server,
   clients: ClientNode[],
@@ -225,8 +229,9 @@ export function moveClients(
       } finally {
         if (client.meta.isSelf && entering.get(server) === channelId) {
           entering.delete(server);
-          // Usually the channel tree shows that the user has arrived. If somebody has moved them on at once,
-          // it never does, so the wait ends after two seconds.
+          // The move is complete when the channel tree shows the user in the new channel. But if another
+          // person immediately moves the user to a third channel, the tree never shows that. So stop waiting
+          // after two seconds.
           setTimeout(() => !entering.has(server) && server.joining === channelId && expect(''), 2000);
         }
       }

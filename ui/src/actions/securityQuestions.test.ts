@@ -26,6 +26,7 @@ test('no plugin gets the keyboard while a password is typed', async () => {
   };
   for (const mark of ['[type=password]', '[type=password]', '[type=text]']) goTo(mark);
   expect(told()).toEqual([true, false]);
-  for (const mark of ['[data-secret]', '[type=text]']) goTo(mark); // a password field that shows its text
+  // A password field that shows its text has the attribute `data-secret`.
+  for (const mark of ['[data-secret]', '[type=text]']) goTo(mark);
   expect(told()).toEqual([true, false, true, false]);
 });

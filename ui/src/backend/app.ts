@@ -31,7 +31,7 @@ export interface ContextMenuItem {
   label?: string;
   enabled?: boolean;
   checked?: boolean;
-  // The icon of the line: `iconDataUrl`, or else `iconId`, or else `icon`.
+  // The icon of the menu item is `iconDataUrl`. If that is missing, it is `iconId`, and otherwise `icon`.
   iconDataUrl?: string;
   iconId?: number; // id of an icon on the server
   serverUniqueId?: string;
@@ -106,7 +106,7 @@ declare module './channels' {
     'app:call-to-main-window': [null, null]; // highlights the main window without moving the focus to it
     'app:resize-current-window': [{ width?: number; height?: number; keepsTop?: boolean }, Ok];
     'app:flash-frame': [null, null];
-    'app:shows-attention': [null, boolean]; // whether the desktop can show that `app:flash-frame` was called
+    'app:shows-attention': [null, boolean]; // whether the user can see that a window asks for attention
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];
     'app:open-settings-window': [{ page?: string }, Ok];
     'app:open-profiles-window': [null, Ok];

@@ -32,7 +32,7 @@ declare global {
 // The error with which a request to the backend fails. Pages that act on a certain reason compare its `kind`.
 export interface Failure extends Error {
   words: Words; // for users; `message` says the same in German
-  kind: string; // the backend's name for the reason, like 'password'; '' = there are only `words`
+  kind: string; // a short name for the reason, like 'password'; '' if the reason has no name
 }
 
 type Payload<C extends keyof Requests> = Requests[C][0] extends null ? [] : [payload: Requests[C][0]];

@@ -37,7 +37,7 @@ declare module './channels' {
   }
 }
 
-// Converts the backend's addresses for the browser. The backend writes the program's own URL schemes as host
-// names.
+// Converts an address from the backend for the browser. For example, "http://fnm-catalog-img.localhost/a.png"
+// becomes "fnm-catalog-img://localhost/a.png".
 export const programAddress = (url: string) =>
   url.replace(/^http:\/\/(fnm-[a-z-]+)\.localhost\//, '$1://localhost/');

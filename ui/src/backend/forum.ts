@@ -17,7 +17,7 @@ export interface ForumUser {
 }
 
 export interface Badges {
-  badges: Badge[]; // as in `ForumUser`
+  badges: Badge[]; // those that other users see, the permanent ones first
   owned: Badge[];
   permanentBadges: Badge[]; // the user cannot hide these
   equipMax: number; // how many other badges the user can choose to show

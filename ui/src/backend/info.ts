@@ -106,7 +106,7 @@ export interface ChannelInfo {
   topic: string;
   description: string;
   codec: string;
-  properties: string[]; // German words
+  properties: string[]; // labels in German, like 'Permanent' or 'Passwort'
   currentClients: number;
   maxClients: number | 'unlimited';
   moderated: boolean;

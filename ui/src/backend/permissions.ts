@@ -25,7 +25,9 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that somebody needs to change this permission
-  isSet?: true; // distinguishes a real value of 0 from a permission that has only `granted`
+  // If a permission has no value but has `granted`, its `value` is also 0. `isSet` means that the 0 is a real
+  // value.
+  isSet?: true;
 }
 
 export interface PermissionInfo {

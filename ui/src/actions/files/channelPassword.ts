@@ -23,7 +23,8 @@ export const channelPassword = (connectionId: string, channelId: string): string
   known.get(keyOf(connectionId, channelId)) ?? '';
 
 // Calls `act` with the known password. If the server refuses it, the user is asked for the password and `act`
-// is called again. Returns null if the user cancels. `isAwaited`: see `trackWaiting`.
+// is called again. Returns null if the user cancels. `isAwaited` tells whether the user is still waiting. If
+// not, the dialog ignores keys and clicks for its first second.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
@@ -34,7 +35,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // The key is created again, because the page may have learned the server's address since the first attempt.
+  // Passwords are stored by a key that contains the server's address. The page may have learned this address
+  // since the first attempt, so create the key again.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {
