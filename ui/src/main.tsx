@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// Tells the program that the window can be shown. It waits until the answers to the first requests are
-// painted, so that the content does not jump, but at most 60 ms. The signal is the page's height: the program
-// looks for a page that is very high, so an empty element is placed far below.
+// Tells the program that the window can be shown. This waits until the answers to the first requests are
+// painted, so that the content does not jump, but at most 60 ms. To give the signal, an empty element far
+// below makes the page very high for a moment. The program notices the changed height.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -120,7 +120,8 @@ function showWaiting(): boolean {
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // While the dialog is open, `oldURL` may be a route that was never shown.
+  // While the dialog is open, the window still shows `shownRoute`. `oldURL` may then be a route that was
+  // never shown, so it is ignored.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;

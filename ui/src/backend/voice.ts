@@ -34,8 +34,9 @@ export interface VoiceState extends Microphone {
   // Whether the program gets key presses while another program has the focus. If not, only `desktopShortcuts`
   // work then.
   keysEverywhere: boolean;
-  // Global shortcuts that the desktop handles for the program: the key's name by 'push-to-talk', by the
-  // hotkey's action or by the whisper's id. null = the desktop does not support them.
+  // Global shortcuts that the desktop handles for the program. Each value is the name of a key. Its property
+  // is 'push-to-talk', the action of a hotkey or the id of a whisper. null = the desktop does not support
+  // global shortcuts.
   desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
   // The people and channels that hear the user while a whisper key is held. null = no such key is held.
@@ -45,12 +46,12 @@ export interface VoiceState extends Microphone {
   outputDeviceId: string;
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
-  whisperLists: WhisperList[]; // on all other servers, the user's whole channel hears them
+  whisperLists: WhisperList[]; // on a server without a list, the user's whole channel hears them
   // People who are whispering to the user from channels that the user cannot see.
   strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
-  // The device that has failed: 'microphone' or 'loudspeaker'. With any other value, `audioErrorWords` is
-  // only a hint.
+  // The device that has failed: 'microphone' or 'loudspeaker'. With any other value, no device has failed,
+  // and `audioErrorWords` only contains a hint for the user.
   audioErrorKind: string;
 }
 
@@ -59,7 +60,7 @@ export interface AudioDevice {
   name: string;
   driver: string;
   isDefault: boolean;
-  lacksMicrophone?: boolean; // a Bluetooth loudspeaker: it may have a microphone that the system does not use
+  lacksMicrophone?: boolean; // a Bluetooth headset whose microphone cannot be used now
 }
 
 export type VoiceActivationMode = 'volume-gate' | 'hybrid' | 'automatic';

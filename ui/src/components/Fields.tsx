@@ -36,11 +36,11 @@ export function NumberField<None extends string | number = number>(props: Number
   const { label, value, min = 0, max = 2_147_483_647, isFraction, disabled, none, onChange } = props;
   const shown = value === none?.value ? '' : String(value);
   const [text, setText] = useState(shown);
-  // The typed text stays while it has the same value. Otherwise "-0" would become "0" before the user can
-  // type "-0.5".
+  // Keeps the typed text as long as it means the same number as `value`. Otherwise "-0" would become "0"
+  // before the user can type "-0.5".
   useEffect(() => setText((now) => (now && Number(now) === value ? now : shown)), [shown]);
-  // Refuses a dot in whole numbers. Some users write "1.000" for a thousand, but the browser reads it as 1.
-  // It also turns each comma into a dot.
+  // Refuses a dot in whole numbers. Some users write "1.000" or "1,000" for a thousand. But the browser turns
+  // the comma into a dot, and reads both as 1.
   const field = useRef<HTMLInputElement>(null);
   const check = (input: HTMLInputElement) =>
     input.setCustomValidity(!isFraction && input.value.includes('.') ? t('common.wholeNumber') : '');

@@ -7,24 +7,28 @@ export const keepFocusOnClick = (event: MouseEvent): void => event.preventDefaul
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
 // Restores the keyboard focus when the focused button disappears, for example after a click on "delete". The
-// next control in its place gets the focus, or the one with the same `data-same`. This only happens for
-// keyboard users. Mouse users do not need a focus, and their push-to-talk key might press the focused button.
-// Nothing happens while another window has the focus, because screen readers would read this one out. Buttons
-// that cancel something (`data-gives-up`) are skipped: the user's next Enter may still be meant for the old
-// button.
+// focus moves to the control with the same `data-same`. If there is none, it moves to the next control in
+// that place. There are three exceptions:
+// - After a mouse click, the focus is not restored. Mouse users do not need it, and their push-to-talk key
+// might press the focused button.
+// - While another window has the focus, nothing happens, because screen readers would read out the wrong
+// window.
+// - Buttons that cancel something (`data-gives-up`) never get the focus. The user's next Enter may still be
+// meant for the old button.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus are outside of it
   // The position of the last focus in the page. It stays valid when the elements there are removed.
   const place = document.createRange();
   let last: HTMLElement = root;
-  let list: Element | null = null; // the list around `last`
+  let list: Element | null = null; // the tree or table that contains the last focused element
   let hasKeys = false;
   let timer = 0;
   // A focus that disappears after a mouse click is not restored.
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
-    // `event.target` may be a list, which passes the focus on to its row first
+    // This does not use `event.target`: it may be a list that has already passed the focus on to one of its
+    // rows.
     last = document.activeElement as HTMLElement;
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);

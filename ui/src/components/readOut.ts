@@ -2,8 +2,9 @@ import { isFirstRender } from '../stores/firstRender';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// Makes screen readers read changed texts out. Some browsers only report the focus to them. Older ones also
-// announce the caret before the name of an empty field, so this function reads out that name, too.
+// Makes screen readers read out changed texts, because some browsers only tell them which element has the
+// focus. Older browsers also do not name an empty field clearly, because they announce the caret first. So
+// this function reads out the field's name, too.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;
@@ -26,8 +27,8 @@ export function startReadingOut(): void {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
     const dialogOf = (node: EventTarget | null) =>
       node instanceof Element ? node.closest('[role=dialog]') : null;
-    // When a dialog opens, screen readers already read the name of the focused field. When a window opens,
-    // they only read its title.
+    // When a dialog opens, screen readers read out the name of the focused field by themselves. So it is not
+    // read out a second time. When a window opens, they only read out its title.
     const isTold = dialogOf(target) !== dialogOf(relatedTarget);
     if (isField && !target.value && !isTold) readOut(nameOf(target));
   });

@@ -24,7 +24,7 @@ export function sorted<Row>(rows: Row[], columns: Column<Row>[], sorting: Sortin
   if (!column) return rows;
   const { text, order } = column;
   const direction = sorting.isDown ? -1 : 1;
-  // Creates each text once, not for every comparison.
+  // To sort faster, the text of each row is created only once, and not for every comparison.
   const keyed = rows.map((row) => ({ row, key: order ? order(row) : text(row) }));
   keyed.sort(
     ({ key: a }, { key: b }) =>
@@ -51,7 +51,8 @@ export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Searched
   };
 }
 
-const partOfId = 6; // so many letters hardly match an id by chance
+// letters; a shorter search must match the beginning of an id, or it would match many ids by chance
+const partOfId = 6;
 
 // The rows with a text that has every word of the search.
 export function found<Row>(rows: Row[], textsOf: (row: Row) => Searched[], wanted: string): Row[] {

@@ -6,7 +6,8 @@ import { t } from '../texts';
 const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
-// Sets a function that is called once nothing is unsaved any more, so that the page may be drawn again.
+// Sets a function that is called once the user has no unsaved input any more. A new language waits for that,
+// because it replaces the whole page.
 export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();

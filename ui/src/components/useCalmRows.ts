@@ -2,11 +2,12 @@ import { useEffect, useReducer, useRef } from 'react';
 
 const rest = 400; // milliseconds; if the pointer has not moved for so long, the user is not aiming at a row
 const longest = 2_000;
-const answered = 1_000; // milliseconds; changes within this time after a drop are the effect of the drop
+// milliseconds; changes within this time after a drop are caused by the drop, and are shown at once
+const answered = 1_000;
 
 // Returns the rows to draw. While the user moves the pointer over the list, new and removed rows are held
-// back, so that the user clicks the row that they aimed at. The user's own changes must appear at once: pass
-// a different `own` for them.
+// back, so that the user clicks the row that they aimed at. Changes by the user must appear at once: pass a
+// new value as `own` with each of them.
 export function useCalmRows<Rows>(rows: Rows, own: string) {
   const movedAt = useRef(-Infinity);
   const droppedAt = useRef(-Infinity);
@@ -34,7 +35,8 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
   return { rows: shown.current.rows, onPointerMove, onDrop };
 }
 
-// Like `useCalmRows`, for values that each rendering creates anew, such as names.
+// Holds changes back while the pointer moves, like `useCalmRows`. It is for values that each rendering
+// creates again, such as names, and compares their content.
 export function useCalmWords<Words>(words: Words, own: string) {
   const { rows, ...events } = useCalmRows(JSON.stringify(words), own);
   return { shown: JSON.parse(rows) as Words, ...events };

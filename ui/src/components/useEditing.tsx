@@ -36,8 +36,9 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     load: () => void editing.load(),
     isChanged: editing.isChanged(),
     change: (part: Partial<T>) => editing.change(part),
-    // Saves the changes, after a check for conflicts. If this fails, some changes may have been saved, so the
-    // data is loaded again. Only the missing changes then remain.
+    // Saves the changes, after a check for conflicts. If this fails, the server may have saved some of the
+    // changes. So the data is loaded again, and the next attempt only sends the changes that are still
+    // missing.
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<unknown> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));

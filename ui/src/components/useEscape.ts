@@ -7,8 +7,9 @@ export function useEscape(leave: () => void, isInner = true): void {
   now.current = leave;
   const origin = useRef<HTMLElement | null>(null);
   const wasInner = useRef(false);
-  // Stores the focused list before the details page opens. Its row cannot be stored, because the list creates
-  // its rows again. But the list knows its current row.
+  // Stores the focused list before the details page opens, so that the list gets the focus back later. The
+  // focused row itself cannot be stored, because the list creates its rows again. But the list knows which
+  // row had the focus.
   if (isInner && !wasInner.current)
     origin.current = document.activeElement?.closest<HTMLElement>('[role=grid]') ?? null;
   wasInner.current = isInner;

@@ -52,8 +52,8 @@ export function useRows<Row>(options: RowsOptions<Row>) {
   const scrollTo = (index: number, align: 'auto' | 'center' = 'auto') =>
     virtualizer.scrollToIndex(index, { align });
 
-  // If there are no rows, the list itself gets the focus. The browser must not scroll to the row, since the
-  // virtualizer does that.
+  // Moves the focus to the current row, or to the list itself if it is empty. The virtualizer scrolls to the
+  // row, so the browser must not do that.
   function focusRow(): void {
     const row = box.current?.querySelector<HTMLElement>(`[data-index="${at}"]`) ?? box.current;
     if (row !== document.activeElement) row?.focus({ preventScroll: true });

@@ -153,7 +153,8 @@ test('only a message of the same person needs no header, whatever names others t
     message: { ...message('hello', 'ch-1', author, false, 1_000), authorUid, authorClid },
   });
   expect(follows(line('ana', 7), line('ana', 7))).toBe(true);
-  expect(follows(line('ana'), line('ana', 9))).toBe(true); // the history has no client numbers
+  // messages from the history have no client number, so only the unique id is compared
+  expect(follows(line('ana'), line('ana', 9))).toBe(true);
   expect(follows(line('', 7), line('', 7))).toBe(true);
   expect(follows(line('ana', 7), line('mal', 7))).toBe(false);
   expect(follows(line('ana', 7), line('', 7))).toBe(false);

@@ -38,7 +38,8 @@ export interface ChatState {
 }
 
 const keptLines = 500;
-// The browser lays out all lines at once: more letters than this would freeze the page for seconds.
+// The highest number of letters that a conversation keeps. The browser lays out all lines at once, so more
+// letters would freeze the page for seconds.
 const keptLetters = 125_000;
 export const mostUnseenPrivates = 20; // limit for private conversations that the user has not looked at yet
 const typingLasts = 8_000; // ms after the last sign that the partner is typing
@@ -62,8 +63,8 @@ export const isPrivate = (id: string): boolean => id.startsWith('pm-');
 export const privateId = (uid: string | null | undefined, clientId: number): string =>
   uid ? `pm-uid-${encodeURIComponent(uid)}` : `pm-${clientId}`;
 
-// The unique id of the partner in a private conversation. undefined if there is none, or if it cannot be decoded:
-// some servers use such ids.
+// The unique id of the partner in a private conversation. undefined if the conversation has none, or if it
+// cannot be decoded: some servers use ids that are not valid UTF-8.
 export function partnerUid(conversation: string): string | undefined {
   const [, uid] = /^pm-uid-(.+)$/.exec(conversation) ?? [];
   try {
@@ -90,8 +91,8 @@ export class Chat {
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // Set when somebody moves the user while they are reading or writing in a channel: the channel from before.
-  // It is null again once the user has been told.
+  // If somebody moves the user while they are reading or writing in a channel, this is the channel that they
+  // had to leave. It is null again once the user has been told.
   movedFrom: string | null = null;
   // When the user last jumped to a person by searching for their name. What they write right after that may
   // be meant only for this person.
@@ -165,8 +166,8 @@ export class Chat {
 
   // Whether a message must not open a new private conversation, because there are too many. Otherwise
   // somebody could fill the window with tabs by writing under ever new names. The event log shows the message
-  // instead. This also applies to the user's own messages: a real one comes from an open tab, so only a
-  // server can make up others.
+  // instead. The limit also applies to messages that come from the user, according to the server. Messages
+  // that the user has really written belong to an open tab, so the server must have invented all others.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -227,8 +228,8 @@ export class Chat {
     this.put({ ...this.conversation(id), lines: [], unread: 0, firstUnread: null });
   }
 
-  // Nobody reports that a partner has stopped typing, so "is typing" ends after a timeout. It never opens a
-  // conversation.
+  // Shows or hides "is typing" in a private conversation. Nobody reports that a partner has stopped typing,
+  // so it disappears after a timeout. If the conversation has no tab, nothing happens.
   setTyping(id: string, isTyping: boolean): void {
     const known = this.state.get().privates.includes(id) ? this.conversation(id) : undefined;
     clearTimeout(this.typing.get(id));
@@ -282,7 +283,7 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // `open` can turn a draft into an undelivered message, so the conversation is read again here.
+    // Reads the conversation after `open`, because `open` can turn its draft into an undelivered message.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);

@@ -56,7 +56,7 @@ export function readableColor(wanted: string): string {
   const { scheme = '' } = document.documentElement.dataset;
   if (seen?.theme !== theme.get() || seen.scheme !== scheme) {
     const read = colorReader();
-    // The least favourable background: a box in the brightest part of the window.
+    // The background on which text is hardest to read: a box in the brightest part of the window.
     const ground = read('--kq-glass-2', '--kq-glow-1');
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }

@@ -69,8 +69,8 @@ export interface Notice {
 }
 
 // Short messages that need no answer, three at most. If there are too many, the oldest one that would close
-// by itself is removed first. If the user has to close all three, a short-lived message is shown as the
-// fourth.
+// by itself is removed first. If all three stay until the user closes them, a message that closes by itself
+// is shown as a fourth.
 export const notices = new Store<Notice[]>([]);
 
 const timeToRead = 8_000;
@@ -95,7 +95,9 @@ export function showNotice(
   return notice.key;
 }
 
-const mostSpoken = 2_000; // letters: the browser lays out this text, too, though nobody sees it
+// The longest text for screen readers, in letters. The browser has to lay out this text, too, though nobody
+// sees it.
+const mostSpoken = 2_000;
 
 // Texts that screen readers read out, about changes that other users can see on the screen.
 export const announced = new Store<{ key: number; text: string }[]>([]);

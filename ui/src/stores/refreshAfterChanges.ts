@@ -1,7 +1,7 @@
 import { errorText } from '../backend/backend';
 
-// Keeps data up to date that has to be read again after every change, however often it changes. Call the
-// returned function after each change. Only one request runs at a time, and at most one more follows it.
+// Loads data again after changes. Call the returned function after each change. Even if there are many
+// changes, only one request runs at a time, and at most one more follows it.
 export function refreshAfterChanges(read: () => Promise<unknown>): () => void {
   let isReading = false;
   let isOld = false;

@@ -10,7 +10,8 @@ export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // ms; collects changes, since the server sends each permission in its own message
-const afterMove = 2_000; // ms; later changes of the permissions have another reason
+// ms after the user has entered a channel; later changes of the permissions have another cause
+const afterMove = 2_000;
 
 export type PowerOf = (permission: string) => number;
 const unlimited: PowerOf = () => Infinity;
@@ -20,7 +21,7 @@ const powerBy =
   (name) =>
     !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
 
-// Permissions that the server does not have are ignored. If it has none of them, the user may do it.
+// Permissions that the server does not know are ignored. If it knows none of `anyOf`, the action is allowed.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
   (...anyOf) => {
@@ -68,7 +69,8 @@ class Own {
       this.inChannels.clear();
       this.may.set(everything);
     } else if (this.may.get() === everything) {
-      // Some servers send the permissions before the login is complete. So they are loaded here, too.
+      // Some servers send the user's permissions before the login is complete. So the permissions are loaded
+      // after the login, too.
       this.readSoon();
     }
   }

@@ -1,4 +1,4 @@
-const pause = 50; // milliseconds
+const pause = 50; // milliseconds between two redraws of the window
 let last = -pause;
 let waiting: (() => void)[] = [];
 

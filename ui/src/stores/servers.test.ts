@@ -128,7 +128,8 @@ test('the end of a ban stays the same time when the tab comes to the front again
     backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'error', words, errorTime });
     return say(status.get().error).replace(/.*: /, '');
   };
-  // A page that opens later receives the same text, and counts from the time of the error.
+  // A page that opens later receives the same error. It calculates the end of the ban from the time of the
+  // error, and not from the current time.
   vi.setSystemTime(new Date(2027, 4, 5, 17, 55));
   expect(shown(17, 29, 600)).toBe('ban lasts until 17:40');
   expect(shown(17, 38, 30)).toBe('ban lasts until 17:39');

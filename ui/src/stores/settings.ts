@@ -87,7 +87,8 @@ export const settings = new Store<Settings>(defaults);
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-// Takes the values that have the right type. The file may be damaged, or have been edited by hand.
+// Takes only the stored settings that have the right type. The settings file may be damaged or edited by
+// hand.
 export function readSettings(stored: object): Settings {
   const found = (Object.entries(stored) as [keyof Settings, unknown][]).filter(([name, value]) => {
     const usual = defaults[name];

@@ -15,9 +15,10 @@ export function colorScheme(
   return id ? ofTheme : chosen;
 }
 
-// Whether a theme loads pictures from the web. The content security policy blocks other addresses, but not
-// the program's own URL schemes, which fetch linked pictures. Like a browser, this function first resolves
-// escapes and removes line breaks.
+// Whether a theme loads pictures from the web. The content security policy blocks web addresses in themes.
+// But the program has its own URL schemes for pictures, and the backend loads these pictures from the web. So
+// this function looks for those schemes. Before that, it resolves escapes and removes line breaks, as a
+// browser does.
 export function asksForOutsidePictures(css: string): boolean {
   const plain = css
     .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>

@@ -24,7 +24,7 @@ type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
 // The data that `pace` needs to calculate the speed of a transfer.
 export type Amounts = Pick<Transfer, 'done' | 'total' | 'samples'>;
 
-const sampled = 5_000; // milliseconds
+const sampled = 5_000; // milliseconds; older samples are not used to calculate the speed
 export const addSample = (samples: Transfer['samples'], at: number, done: number): Transfer['samples'] => [
   ...samples.filter((each) => at - each.at < sampled),
   { at, done },
@@ -45,8 +45,9 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    // `carryOut` has added an entry for this transfer. It is replaced now that the backend reports the
-    // transfer itself. The old entry may already show an error, if the answer came before this event.
+    // `carryOut` has added an entry that shows this transfer as waiting. Now the backend reports the transfer
+    // itself, and the new entry replaces the old one. The old entry may already show an error, if the answer
+    // to the request came before this event.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
@@ -91,7 +92,7 @@ export class Transfers {
     } catch (error) {
       const isTold = !this.list.get().some(isOwn);
       if (errorKind(error) === 'file-exists')
-        this.remove(isOwn); // the page asks the user whether to replace the file
+        this.remove(isOwn); // shows no error, because the page asks the user whether to replace the file
       else if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
       return error;
     }
@@ -159,7 +160,7 @@ export function summary(
   };
 }
 
-const long = 10_000; // milliseconds
+const long = 10_000; // milliseconds; users in another program are told when a longer transfer ends
 
 function noticeEnds(tell: TellEnd): void {
   const told = new Set<string>();

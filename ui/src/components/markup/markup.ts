@@ -9,7 +9,7 @@ export type Piece =
   | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
   | { tag: 'size'; pixels: number; children: Piece[] }
-  // `children`: a link to the picture, which replaces it if it cannot be shown
+  // `children` is a link to the picture. It is shown if the picture cannot be loaded.
   | { tag: 'img'; href: string; children: Piece[] }
   | { tag: 'hr'; children: Piece[] }
   // A link to a web page or a server. `host` is the link's target, shown beside it. It is missing if the
@@ -204,7 +204,8 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
 
 function wordsOf(href: string, children: Piece[]): { host?: string; children: Piece[] } {
   const words = plain(children);
-  // If the link's text contains tags, it does not count as an address: a colour could hide a part of it.
+  // If a link's text contains tags, a part of it may be invisible, for example because of its colour. So the
+  // text does not count as the link's address, and the link's host is shown beside it.
   const said = words.every((piece) => typeof piece === 'string') ? words.join('').trim() : '';
   const host = undisclosedHost(href, said);
   return { host, children: host ? words : [addressAsIs(said)] };
@@ -234,8 +235,8 @@ export function webAddress(text: string): string | null {
   }
 }
 
-// Encodes the characters that change the direction of text: with them an address could seem to have another
-// ending than it has.
+// Encodes the characters that change the direction of text. Otherwise they could hide the real end of an
+// address.
 const addressAsIs = (text: string): string => text.replace(controlCharacters, encodeURIComponent);
 
 const isInvitation = (text: string): boolean => /^tkqserver:\/\/[^\s"<>]+$/i.test(text);

@@ -9,8 +9,8 @@ interface AvatarProps {
   uniqueId: string | null | undefined;
   avatarHash: string | null | undefined; // from the server's tree; empty = no avatar
   size?: number; // pixels
-  // For long lists, to avoid many requests: the avatar is only shown if it is already loaded or has changed.
-  // Otherwise the person has a pale letter.
+  // For long lists, to avoid many requests. The avatar is only shown if it is already in the cache, or if the
+  // person changes it while the list is visible. Otherwise the first letter of the name is shown.
   isQuiet?: boolean;
 }
 

@@ -14,7 +14,7 @@ interface Entry {
 
 const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
-const entryWeight = 300; // what each entry costs in addition to the length of its address
+const entryWeight = 300; // the memory for each entry, in letters, without its address
 
 // A cache for small pictures: icons and avatars. A server may have thousands and send them slowly. So only
 // visible pictures are requested, the newest request first, because the user is looking there. If the cache

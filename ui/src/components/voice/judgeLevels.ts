@@ -3,7 +3,8 @@ export type Heard = 'nothing' | 'hardly' | 'well';
 // Speech rises and falls. If a voice only just reaches the threshold from which others hear it, they miss
 // most of the words.
 const margin = 15;
-const patience = 3000; // milliseconds from the first sound that others hear until the result is "hardly"
+// ms after the first sound that others hear; if the user is still too quiet then, the result is "hardly"
+const patience = 3000;
 
 // Returns a function that takes each level of the microphone and tells how well others hear the user. `line`
 // is the level at which the microphone opens; without it, others hear everything.

@@ -3,7 +3,7 @@ import { t } from '../../texts';
 
 const most = 100; // limits the number of entries: a page with thousands of bans would freeze
 
-// Labels and values about one thing or several. Empty values are left out.
+// A list of labels and values, for example the name, reason and duration of a ban. Empty values are left out.
 export function FactGrid({ facts }: { facts: [label: string, value: string][] }) {
   const known = facts.filter(([, value]) => value);
   return (

@@ -60,8 +60,9 @@ const isHitByName = (pattern: string, name: string): boolean => {
   return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
 };
 
-// After some bans were removed (`lifted`), finds other bans that still apply to the same people. For example,
-// two people with the same address share one ban of it.
+// Finds other bans that still apply to the same people after the bans in `lifted` were removed. For example,
+// two banned people may share an IP address. There is only one ban for it, among the bans of the first
+// person. It still applies to the second person after their own bans were removed.
 export function stillBanned(all: BanGroup[], lifted: BanGroup[], people: KnownClient[]): BanGroup[] {
   const gone = lifted.flatMap(({ bans }) => bans);
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);

@@ -19,7 +19,7 @@ test('bans that were created together for one person are listed as one', () => {
   const bo = [ban(4, { uid: 'bo' })];
   const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
   expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
-  // In newer groups of bans, the ban by identity comes first.
+  // Today, the ban by identity is created first for each person. In older groups it is the last one.
   const [dia, eli] = [
     [ban(1, { uid: 'dia' })],
     [ban(2, { uid: 'eli' }), ban(3, { ip: '1.1.1.1' }), ban(4, { name: '^Eli$' })],

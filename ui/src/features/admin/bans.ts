@@ -27,8 +27,8 @@ export function groupBans(bans: Ban[]): BanGroup[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    // A similar ban may also be the first one of the next person, if the user has banned several people at
-    // once.
+    // If the user has banned several people at once, a similar ban may already belong to the next person. The
+    // order of the bans tells where a new group begins.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);

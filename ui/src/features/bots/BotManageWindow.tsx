@@ -63,7 +63,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      key={bot ? 'bot' : 'none'} // once the bot is found, the first tab opens again
+      key={bot ? 'bot' : 'none'} // a new key opens the first tab, which only exists once the bot is found
       label={t('form.groups')}
       tabs={
         bot

@@ -308,7 +308,7 @@ const Playlist = memo(function Playlist({
   // The Tab key reaches only one song. The arrow keys move to the others.
   const [at, setAt] = useState<{ id: number; index: number }>();
   const drawn = songs.slice(first, first + inSight.length);
-  // If the song with the focus was removed, the song that takes its place can be reached instead.
+  // If the song with the focus was removed, the Tab key reaches the song that takes its place.
   const next = at && songs[Math.min(at.index, songs.length - 1)]?.id;
   const stop = [at?.id, next, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
   const onKeyDown = (event: KeyboardEvent) => {

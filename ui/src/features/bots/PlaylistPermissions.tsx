@@ -99,7 +99,8 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     setValues(undefined);
     const readSoon = () => void lastChange.then(() => (isWanted ? read(person) : undefined));
     readSoon();
-    // A change that the server never got is still shown.
+    // Loads the values again after a new login. The page may still show a change that has never reached the
+    // server.
     const end = onLogin((connectionId) => connectionId === server.id && readSoon());
     return () => {
       isWanted = false;

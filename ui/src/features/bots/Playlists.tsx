@@ -42,7 +42,8 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
   );
 
   const create = () => {
-    let playlistId: number | undefined; // set if only the title was refused
+    // If the server creates the playlist but refuses its title, the next attempt uses the same playlist.
+    let playlistId: number | undefined;
     askTexts(t('bot.newPlaylist'), null, t('files.create'), async (wish) => {
       playlistId ??= await request('bot:playlist-create', onServer(server));
       try {

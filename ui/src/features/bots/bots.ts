@@ -34,8 +34,9 @@ export const rights = {
   addSong: 'i_playlist_song_add_power',
 };
 
-// After the request, the server takes a moment to announce the new bot. The page waits for it so long.
-const patience = 5000; // milliseconds
+// The longest time that the page waits for a new bot, to select it in the tree. The server only announces the
+// bot a moment after it has answered the request.
+const patience = 5000; // milliseconds until the page stops waiting
 
 export async function createBot(server: Server, channelId: string): Promise<void> {
   const botsThere = () => server.tree.clients().filter((each) => isBot(each) && each.parentId === channelId);

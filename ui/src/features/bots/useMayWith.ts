@@ -4,7 +4,8 @@ import { onServer, type Server } from '../../stores/servers';
 import { poll } from '../../components/figures';
 import { powerOf, useMay } from '../../stores/rights';
 
-// The actions for which a playlist has its own permissions. These are the parts of the permissions' names.
+// The actions for which a playlist has its own permissions. The names of the permissions contain these words,
+// for example `i_playlist_song_add_power`.
 export const playlistParts = [
   'modify',
   'delete',

@@ -109,8 +109,9 @@ interface ChosenBadgesProps {
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // The button that the user has pressed, and the one to use in its place. A button loses the focus when its
-  // row moves or when it is disabled, so one of them gets it back.
+  // When the user moves a badge with a button, the button loses the focus, because its row moves. So it gets
+  // the focus back afterwards. If the button is disabled by then, the button for the other direction gets the
+  // focus. This list contains the names of both buttons.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

@@ -48,8 +48,8 @@ export default function IconViewerWindow({ params }: WindowProps) {
     work(async () => {
       const { iconId } = await request('icons:upload', source);
       setChosen(iconId);
-      // Waits until the button is enabled again. Otherwise it would not get the focus, and Enter would choose
-      // the old icon.
+      // Moves the focus to the button that confirms the choice, once it is enabled again. A disabled button
+      // cannot get the focus, and Enter would then choose the old icon.
       setTimeout(() => take.current?.focus());
     });
   async function pickFile(): Promise<void> {

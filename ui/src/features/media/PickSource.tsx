@@ -65,8 +65,9 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // After a move, the first click only shows an error with the name of the new channel. A second later,
-    // another click shares with the people there. So a double click shares nothing.
+    // If somebody has moved the user to another channel, the first click only shows an error with the name of
+    // the new channel. A second later, another click shares with the people there. So a double click shares
+    // nothing.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -100,10 +101,11 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   // windows. So the shared picture is frozen while the list is visible.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // Removes the list when the window loses the focus, and loads it again later. Otherwise the shared picture
-  // would stay frozen while the user works in another window. The picture continues after two animation
-  // frames, because the list has disappeared from the screen by then. A minimised window gets no animation
-  // frames, and would show the old list when it is restored. So the picture stays frozen until then.
+  // The shared picture is frozen while the list of windows is visible. It must not stay frozen while the user
+  // works in another window. So the list is removed when this window loses the focus, and is loaded again
+  // later. The picture continues after two animation frames, because the list has disappeared from the screen
+  // by then. A minimised window gets no animation frames, and shows the old list for a moment when it is
+  // restored. So the shared picture stays frozen until then.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;

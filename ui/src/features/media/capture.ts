@@ -30,8 +30,8 @@ export interface Capture {
   size: Size; // the expected size of the first picture
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
-  // A small picture for the user, up to a second old: a second `<video>` would take a fifth of the whole
-  // processor time.
+  // A small preview of the shared picture, up to a second behind. It is a canvas, because a second `<video>`
+  // would take a fifth of the whole processor time.
   preview: HTMLCanvasElement;
   // Call this with true when nobody is watching: fewer pictures are sent then. Each call with false sends a
   // picture at once, because there may be a new viewer.
@@ -64,8 +64,8 @@ export async function startCapture(
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,
-    // Only one side of the picture has to be within the limit, so that wide screens are not scaled down too
-    // much. Text would be blurred.
+    // The picture may exceed either the highest width or the highest height, but not both. So wide screens
+    // are not scaled down too much, which would blur text.
     oneSide: true,
     fps,
     audio: sound,

@@ -101,7 +101,8 @@ test('a frozen picture stands still and then goes on with the newest one, even i
     vi.advanceTimersByTime(3000);
     tell('go on');
     vi.advanceTimersByTime(1200);
-    expect(seen()).toBe(before); // the newest captured picture may still show what the viewers must not see
+    // viewers still see the old picture, because `meanwhile` may show what they must not see
+    expect(seen()).toBe(before);
     come(0, newest);
     vi.advanceTimersByTime(500);
     expect(seen()).toBe(newest);

@@ -9,7 +9,7 @@ interface Picture {
   codedWidth: number;
   codedHeight: number;
   timestamp: number;
-  at: number; // `performance.now()` when it arrived
+  at: number; // `performance.now()` when the picture arrived
 }
 
 const headerSize = 24;
@@ -106,9 +106,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // Freezes the shared picture, or continues it. While it is frozen, new pictures are still received and
-  // confirmed, so that a recent one is there at the end. The last received picture may still show what the
-  // viewers must not see. So `goOn` waits up to 3 s for a new one.
+  // Freezes the picture that viewers see, or continues with new pictures. New pictures are still received and
+  // confirmed in the meantime, so that a recent one is there when the picture continues. But the last
+  // received picture may still show what the viewers must not see. So `goOn` waits up to 3 s for a new one.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;
@@ -167,7 +167,7 @@ function frameOf({ content, codedWidth, codedHeight, at, timestamp: taken }: Pic
   return new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace });
 }
 
-// Takes only some of the pixels, which is much faster than letting the browser scale the picture down.
+// Scales a picture down for the preview by skipping pixels. This is much faster than the browser's scaling.
 function shrink(picture: Picture): Picture {
   const scale = Math.min(1, previewSide / Math.max(picture.codedWidth, picture.codedHeight));
   const side = (length: number) => Math.max(2, 2 * Math.round((length * scale) / 2));

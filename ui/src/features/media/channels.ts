@@ -48,7 +48,7 @@ export interface FoundVideo {
 
 // URL templates of the video site, in which "{video}" stands for the video's id.
 export interface VideoPlaces {
-  player: string; // for an `<iframe>`
+  player: string; // the address of the player, for an `<iframe>`
   page: string;
 }
 
@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // true = only one side of the picture has to be within the limit
+        oneSide: boolean; // true = it is enough if the width or the height is within its limit
         fps: number;
         audio: boolean;
       }>,
@@ -113,7 +113,8 @@ declare module '../../backend/channels' {
       message: string;
       words?: Words;
     }>;
-    // The server has changed the highest allowed bitrate. 0 = the user may no longer share this.
+    // The server has changed the highest bitrate that it allows for the user's screen or camera. 0 = the user
+    // may no longer share it.
     'media:on-local-broadcast-limited': Of<{ mode: Video; bitrate: number }>;
     'media:on-rtc-description': Of<{ mode: 'offer' | 'answer'; sdp: string }>;
     'media:on-rtc-ice-candidate': Of<{ media_line?: string; candidate?: string }>;

@@ -1,10 +1,11 @@
 // Works around low frame rates of shared screens. While a game uses the processor, the browser lowers the
-// frame rate, and raises it again much too late. If the track is marked as a film for a moment and then as
-// text again, the browser restores the full frame rate at once. If the frame rate soon drops again, the next
-// attempt is made later.
+// frame rate, and raises it again much too late. But if the track's content hint changes to "motion" for a
+// moment and then back to "text", the browser restores the full frame rate at once. If the frame rate soon
+// drops again, the next attempt is made later.
 const pause = 5000; // ms between two checks
-const asFilm = 2000; // ms
-const mostPatience = 8; // the longest wait between two attempts, in checks: the game may end at any time
+const asFilm = 2000; // ms for which the content hint is "motion"
+// the longest wait between two attempts, in checks; short, since the game may end soon
+const mostPatience = 8;
 
 // Keeps up the frame rate of `sender` until the returned function is called.
 export function keepFrameRate(sender: RTCRtpSender): () => void {

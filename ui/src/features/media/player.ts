@@ -39,7 +39,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let orderedAt = -patience;
   let place = 0; // s in the video, also while it loads
   let isJumping = false;
-  let delay = 0; // s; how long the player loads after a jump, so it has to jump ahead by as much
+  // seconds that the player needs to load after a jump; it jumps ahead by this time to make up for it
+  let delay = 0;
   let failedJumps = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
 
@@ -99,9 +100,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // The player's first report. Usually the player has to catch up: somebody else leads, or the user leads
-    // and has reloaded the page. Only if the user has just started the video does this player decide the
-    // position.
+    // This is the player's first report. If somebody else leads the video, the player has to catch up with
+    // them. If the user leads and has reloaded the page, it has to return to the old position. Only if the
+    // user has just started the video does the player's own position count.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
@@ -124,7 +125,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** failedJumps) {
-      failedJumps++; // each attempt waits longer: a live video cannot be played beyond its end
+      // Each failed jump doubles the wait before the next one. In a live video, jumps beyond its end always
+      // fail.
+      failedJumps++;
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
     else if (Math.abs(ahead) < 0.05) setRate(1);

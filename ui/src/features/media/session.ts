@@ -19,7 +19,8 @@ const patience = 10_000; // ms; then a missing answer or a stalled connection co
 const mostCandidates = 100;
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
-// WebRTC accepts larger pictures, too, but each of them takes gigabytes of memory.
+// Whether a picture is too large to be sent. WebRTC accepts pictures above these limits, too, but each of
+// them takes gigabytes of memory.
 export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?: number }) =>
   Math.max(width, height) > 8192 || Math.min(width, height) > 4320;
 
@@ -122,7 +123,9 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      this.resting.add(name); // this has failed, so the next viewer has to cause another attempt
+      // The change has failed. The track still counts as resting, so that the next viewer causes another
+      // attempt.
+      this.resting.add(name);
       throw error;
     }
   }
@@ -321,9 +324,9 @@ export class Session {
   }
 }
 
-// By default WebRTC chooses VP8, whose threads keep the processor busy while they wait for each other: beside
-// a game that needs the processor, only 3 pictures a second are left. H.264 keeps its 30, and can encode
-// scrolled text as a movement.
+// Returns the video codecs with H.264 first. By default, WebRTC chooses VP8. Its threads wait for each other
+// and keep the processor busy: beside a game that needs the processor, it sends only 3 pictures a second.
+// H.264 still sends 30, and can encode scrolled text as a movement.
 function wishedCodecs(): RTCRtpCodec[] {
   const all = RTCRtpSender.getCapabilities('video')?.codecs ?? [];
   const isFirst = ({ mimeType }: RTCRtpCodec) => mimeType === 'video/H264';

@@ -19,9 +19,9 @@ export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
 
-// If a session fails and its last pictures are not older than this, its streams start again in a new session.
-// This may take several attempts, for example after a change of the network.
-const patience = 40_000; // milliseconds
+// If a WebRTC session fails, its streams start again in a new session. This may take several attempts, for
+// example after a change of the network. If no session has worked for this time, the streams end.
+const patience = 40_000; // milliseconds without a working session
 
 function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {
   const renew = (hasWorked: boolean) => {
@@ -37,9 +37,9 @@ function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): S
 
 export const hasSession = (server: Server): boolean => sessions.has(server);
 
-// `ended` is called when a server is disconnected or its tab is closed. `broken` is called when the WebRTC
-// session has failed and a new one replaces it. All streams then have to start again, unless they have never
-// worked.
+// `ended` is called when a server is disconnected or its tab is closed. `broken` is called when a WebRTC
+// session has failed and a new one has replaced it. All streams then have to start again. But if no session
+// has worked recently, they end.
 export function startSessions(ended: (server: Server) => void, broken: typeof lost): void {
   lost = broken;
   const known = new Set<Server>();

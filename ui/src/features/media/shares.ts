@@ -25,7 +25,7 @@ export interface Share {
   sound: MediaStreamTrack | null;
   quality: Quality;
   isHidden?: boolean; // the shared window is minimised, so the viewers still see its last picture
-  rest?: (isResting: boolean) => void; // see `Capture.rest`
+  rest?: (isResting: boolean) => void; // true = nobody is watching, so fewer pictures are sent
   end: () => void; // stops the capture or camera at once
 }
 
@@ -33,8 +33,8 @@ export const shares = new Store<Share[]>([]);
 export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
 const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
-// Whether a share is still running. `Share` objects are replaced when a member changes, so the streams are
-// compared.
+// Whether a share has not ended yet. Each change of a share creates a new `Share` object, but its video
+// stream stays the same. So this compares the streams.
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
@@ -49,8 +49,8 @@ const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
 // Shares a screen or window. `cancelled` aborts this while it is starting. `look` is called just before the
-// start and may throw: the desktop may ask the user first, and somebody may move them to another channel in
-// the meantime.
+// first picture is sent, and may throw an error to prevent that. This is needed because the desktop may first
+// ask the user for permission. In the meantime, somebody may move the user to another channel.
 export async function shareScreen(
   server: Server,
   source: Source,
@@ -129,8 +129,8 @@ export async function shareCamera(
 
 let ask: (server: Server) => void = () => {}; // asks the user what to share
 
-// Shares the same screen, window or camera again. If it no longer exists, the user has to choose another one.
-// Otherwise a different window with the same id could be shared, or another camera.
+// Shares the same screen, window or camera again. If it is gone, or if another one may have its id now, the
+// user has to choose what to share.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
   const { tree } = server;
   const place = tree.self.get()?.parentId; // the click was meant for the people in this channel
@@ -271,7 +271,8 @@ function offerRestart(
   const again = async () => {
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
-    // If this fails, for example because the connection is still lost, the user gets the same notice again.
+    // If the share cannot start again, for example because the connection is still lost, the user gets the
+    // same notice again.
     await shareAgain(server, origin).catch((error) =>
       offerRestart(place, { name, origin }, errorText(error)),
     );
@@ -343,7 +344,8 @@ export function startShares(askWhatToShow: typeof ask): void {
     if (reason === 'stopped') remove(share);
     else stopFor(share, say(words ?? message));
   });
-  // The server sends a new limit, for example after the user has entered another channel.
+  // The server has changed the highest allowed bitrate, for example because the user has entered another
+  // channel.
   onEvent('media:on-local-broadcast-limited', ({ connectionId, mode, bitrate }) => {
     const share = shares.get().find((each) => each.server.id === connectionId && each.video === mode);
     if (!share) return;

@@ -79,8 +79,9 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// The channel that a person is in. undefined if they are gone or have reconnected. After a reconnect they
-// have to report the video again, because they may have ended it in the meantime.
+// Returns the channel that a person is in. undefined = the person has left the server, or has reconnected.
+// After a reconnect, the person has to report the video again, because they may have ended it in the
+// meantime.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
   return known?.meta.uid === uniqueId ? known.parentId : undefined;
@@ -95,8 +96,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  // The user has left the channel. No message is needed: the others see that, and the message would go to the
-  // new channel.
+  // The user has left the channel in which people watch the video. The others see that without a message. A
+  // message would also go to the people in the new channel.
   if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {

@@ -125,7 +125,8 @@ export function setPoppedOut(picture: MediaStream, isPoppedOut: boolean): void {
   if (one) replace(one, { isPoppedOut });
 }
 
-const volumes = new Map<string, number>(); // the user's choices, by `sourceOf`
+// the volumes that the user has set, by person and kind of stream (see `sourceOf`)
+const volumes = new Map<string, number>();
 export function setVolume(one: Watched, volume: number): void {
   sounds.get(keyOf(one.server, String(one.broadcast.broadcastId)))?.setVolume(volume);
   volumes.set(sourceOf(one.server, one.broadcast), volume);
@@ -154,8 +155,9 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
 
 // Remembers streams that ended while the user was watching. If the same person shares again within 30 s, the
 // stream opens by itself. Often only a connection was lost.
-const expectedBack = new Map<string, number>(); // when each broadcast ended, by `sourceOf`
-const patience = 30_000; // ms
+// The time when each stream ended, by person and kind of stream (see `sourceOf`).
+const expectedBack = new Map<string, number>();
+const patience = 30_000; // ms in which a new stream of the same person opens by itself
 function expectBack(server: Server, broadcast: Broadcast): void {
   drop(server, broadcast);
   expectedBack.set(sourceOf(server, broadcast), performance.now());

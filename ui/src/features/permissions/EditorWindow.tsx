@@ -76,7 +76,7 @@ interface PagesProps {
   params: URLSearchParams;
 }
 
-const pause = 5_000; // milliseconds
+const pause = 5_000; // milliseconds until the permissions are loaded again
 
 function Pages({ server, sections, params }: PagesProps) {
   const [page, setPage] = useState<PageName>(

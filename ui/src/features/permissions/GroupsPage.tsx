@@ -37,7 +37,8 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
     const first = !values.held.get() && firstGroup(groups, kind, params);
     if (first) show(first);
   };
-  useState(showFirst); // before the first drawing, if the groups are loaded already
+  // If the groups are already loaded, one of them is selected before the page is rendered.
+  useState(showFirst);
   useEffect(showFirst, [groups]);
   // The id of the selected group. The list, the title and the permissions all use it, so that they never show
   // different groups.

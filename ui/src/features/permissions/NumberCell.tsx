@@ -24,8 +24,8 @@ export function NumberCell(props: NumberCellProps) {
     const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  // Saves the typed number when the field is removed. But if the window has another route by then, the user
-  // has chosen to discard the number.
+  // Saves the typed number when the field is removed. But if the window's route has changed, the user has
+  // chosen to discard unsaved input, so the number is not saved.
   const [shown] = useState(location.hash);
   useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);

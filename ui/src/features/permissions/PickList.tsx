@@ -29,16 +29,16 @@ export const bestMatch = <Found extends { name: string }>(
 
 const wayKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End'];
 
-// A list beside the page, from which the user selects an item. The arrow keys select an item when they are
-// released. So a held key does not load every item on its way from the server.
+// A list beside the page, from which the user selects an item. With the arrow keys, an item is only selected
+// when the user releases the key. Otherwise a held key would load every item that it passes.
 export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   const list = useRef<HTMLUListElement>(null);
   const one = chosen instanceof Set ? null : chosen;
   useEffect(() => {
     const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
     if (!row) return;
-    // Scrolls to the selected row. This does not use `scrollIntoView`, because the browser would then start
-    // there when the user presses Tab for the first time.
+    // Scrolls to the selected row. `scrollIntoView` is not used, because the first press of the Tab key would
+    // then start from that row.
     const box = list.current!.getBoundingClientRect();
     list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);

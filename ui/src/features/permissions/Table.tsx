@@ -31,12 +31,13 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
-    // Rows have their position as the key. So React reuses the existing rows after a search, which is much
-    // faster than creating new ones. The function must be a new one at each rendering, or the virtualizer
-    // would keep the old heights.
+    // Each row's key is its position. So React reuses the existing rows after a search, which is much faster
+    // than creating new ones. `getItemKey` must be a new function at each rendering, or the virtualizer would
+    // keep the old heights of the rows.
     getItemKey: (i) => i,
     overscan: useStore(isFirstRender) ? 0 : 2,
-    // An estimate, so that the first rows need not wait for the layout.
+    // An estimate of the table's visible height. So the first rows can be rendered before the browser has
+    // calculated the layout.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   });
   const { subject, name, entries } = held;
@@ -148,7 +149,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
       ) : (
         <NumberCell
           // If the user loses the right to change permissions while typing, the server refuses the number.
-          // `key` then creates a new field without the number, which would look as if it were saved.
+          // `key` then replaces the field, so that the typed number disappears. Otherwise it would look as if
+          // it were saved.
           key={`value ${mayChange}`}
           permission={name}
           label={valueLabel}

@@ -34,8 +34,9 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
 }
 
 // Adds people to a server group or removes them. People who are already in the right state are skipped,
-// because the server would return an error for them. `before` is the last requested state, since the tree may
-// be outdated. Resolves to false if the user cancels.
+// because the server would return an error for them. After quick clicks, the tree may still show the state
+// before the last click. So `before` tells what that click has requested: 'all' or 'none' of the people are
+// members. With 'some', the tree is used. Resolves to false if the user cancels.
 export const setMembers = (
   server: Server,
   people: ClientNode[],

@@ -67,7 +67,8 @@ export function groupsOf(connectionId: string, target: GroupTarget): Store<Group
 export const useGroups = (connectionId: string, target: GroupTarget): Group[] | null =>
   useStore(groupsOf(connectionId, target));
 
-// The group for which the editor was opened; without one the first group for people.
+// The group that the editor selects first. This is the group for which the editor was opened. If there is
+// none, it is the first regular group, and not a template.
 export function firstGroup(groups: Group[] | null, tab: string, params: URLSearchParams): Group | undefined {
   const wanted = params.get('tab') === tab ? Number(params.get('groupId')) : 0;
   if (wanted) return groups?.find(({ id }) => id === wanted);

@@ -7,8 +7,8 @@ import { askAnyway } from './askAnyway';
 import { type Change, powerOfValue } from './values';
 
 // Warns before all visitors of a server get power over permissions. With the right to change permissions,
-// they could give themselves any other. With the right to add group members, they could join the
-// administrators.
+// visitors could give themselves every other permission. With the right to add group members, they could join
+// the administrators.
 
 const changesPermissions = (permission: string): boolean =>
   permissionsFor.changePermissions.includes(permission);

@@ -82,7 +82,9 @@ async function losesLastGrant(server: Server, changes: Change[]): Promise<boolea
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
-  const known = await sources.catch(() => []); // then the dialog may be unnecessary
+  // If the request fails, the user has to confirm the change, even if another group still gives them the
+  // grant.
+  const known = await sources.catch(() => []);
   const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
 }

@@ -18,7 +18,7 @@ export interface Person {
 
 const most = 100;
 const mostRemembered = 50; // the server returns at most this many people for one search in its database
-const pause = 300; // milliseconds
+const pause = 300; // milliseconds after the last typed letter until the search starts
 
 export const personOf = ({ id, parentId, meta }: ClientNode): Person => ({
   key: meta.uid ?? id,

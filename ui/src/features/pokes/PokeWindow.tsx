@@ -43,13 +43,13 @@ export default function PokeWindow() {
     if (pokes.length > 0) {
       send('app:resize-current-window', {
         height: Math.min(420, Math.max(148, content.current!.offsetHeight + around)),
-        keepsTop: true, // otherwise it would grow over the main window's buttons
+        keepsTop: true, // otherwise this window would grow over the main window's buttons
       });
     }
   }, [pokes]);
 
-  // When the window gets the focus, a new poke gets it. Without a new poke, the focus stays on the same
-  // element.
+  // When the user returns to this window, the newest poke gets the focus. If there is no new poke since the
+  // last time, the focus stays on the same element.
   const begun = useRef<string | undefined>(undefined);
   useEffect(() => {
     const begin = () => {

@@ -26,6 +26,7 @@ export const serverForm: Feature = {
   },
   menus: {
     server: edit,
-    administration: edit, // also here, because the server's row in the tree may be far above
+    // The server's context menu has the same entry. But the server's row in the tree may be far above.
+    administration: edit,
   },
 };

@@ -9,8 +9,8 @@ type Item = Record<string, unknown>;
 
 const isItem = (value: unknown): value is Item => typeof value === 'object' && value !== null;
 
-// Returns the first of the named members that has a text: services and servers use different names for the
-// same thing.
+// Returns the first property in `names` that contains text. Public server lists use different names for the
+// same property, for example "address" or "host".
 const textOf = (item: Item, ...names: string[]): string =>
   names
     .map((name) => item[name])

@@ -3,7 +3,8 @@ import { settings } from '../../stores/settings';
 import { currentLanguage } from '../../texts';
 import type { SoundPack } from './channels';
 
-// The packs that come with the program. They speak the languages of scripts/speak.mjs.
+// The sound packs that come with the program. `scripts/speak.mjs` creates them in German, English, Spanish
+// and Italian.
 export const spokenPacks = ['speech', 'speech_female', 'speech_male'] as const;
 const spokenLanguages = ['de', 'en', 'es', 'it'];
 
@@ -14,7 +15,8 @@ export function soundFile(installed: SoundPack | undefined, key: string): string
     const language = currentLanguage();
     return `${spokenLanguages.includes(language) ? language : 'en'}/${key}.wav`;
   }
-  // Packs from elsewhere may write event names with other upper and lower case letters.
+  // The search for the event's name ignores upper and lower case, because imported packs may write it
+  // differently.
   const { files } = installed;
   return (
     files[key] ?? Object.entries(files).find(([event]) => event.toLowerCase() === key.toLowerCase())?.[1]
@@ -91,8 +93,7 @@ export function startEventSounds(): (key: string) => void {
   // Events that the user causes, such as muting. They are always announced at once, so that the last
   // announcement is always right.
   const own = /^(microphone|sound|recording\.st)/;
-  // If fifty people leave within this time, there is only one announcement.
-  const together = 1_000; // milliseconds
+  const together = 1_000; // ms in which an event is announced only once, even if fifty people leave
   const latest = new Map<string, number>();
   const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));
   return (key) => {

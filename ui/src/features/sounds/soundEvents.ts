@@ -20,8 +20,8 @@ const removals: Record<number, string> = {
 
 const whisperPause = 5_000; // milliseconds without a whisper until the next one has a sound again
 
-// Plays the sounds for everything that happens. The backend names many of them, the others follow from other
-// events.
+// Plays a sound for each event. For many events, the backend tells which sound to play. For all others, this
+// function chooses the sound.
 export function followSoundEvents(play: Play): void {
   onEvent('connection:on-sound-event', ({ key }) => play(key));
   onEvent('connection:on-poke', () => play('user.poked.self'));

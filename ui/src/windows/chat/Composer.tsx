@@ -10,7 +10,8 @@ import { t } from '../../texts';
 import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; the receivers cut off the rest of a message
-// Recognises commands for private messages in other programs. Users might type them here by habit.
+// Commands that start a private message in other programs, such as "/msg". Users might type them here by
+// habit.
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
 const longestAfterSearch = 3_000; // milliseconds between the search for a person and the first typed letter
 
@@ -92,9 +93,10 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // Clears the field at once, so that the user can write the next message.
   function send(): void {
     if (!canSend) return;
-    // If somebody has moved the user, the new channel may already have a draft, which was written for the
-    // people there. Sending it unchanged needs no confirmation, unless the user also has something unsent in
-    // the previous channel.
+    // If somebody has moved the user to another channel, a message may be meant for the people in the
+    // previous one. So the user has to confirm it. An unchanged draft needs no confirmation, because it was
+    // written for the new channel. But if the user also has something unsent in the previous channel, they
+    // have to confirm the draft, too.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
@@ -162,7 +164,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              // If the user deletes the whole text, they have read the warning.
+              // If the user deletes the whole text, they have read the warning that it may reach the wrong
+              // people.
               if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}

@@ -57,7 +57,7 @@ function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): 
       style.setProperty('--greeting-end', `${box.current?.getBoundingClientRect().bottom ?? 0}px`),
     );
     look.observe(box.current!);
-    // The chat is observed, too, because the welcome message moves with it.
+    // The welcome message also moves when the size of the chat changes. So the chat is observed, too.
     look.observe(box.current!.parentElement!);
     return () => {
       look.disconnect();

@@ -105,9 +105,10 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     announce(spoken(line));
   }
 
-  // Keyboard navigation in the messages. Tab skips links, so that the user reaches the message field quickly.
-  // Enter moves the focus to the newest link, and the arrow keys to the other links. Delete does the same
-  // with the buttons that delete a message. Escape moves the focus back to the conversation.
+  // Keyboard navigation in the messages. Tab skips links and buttons, so that the user reaches the message
+  // field quickly. Enter moves the focus to the newest link, and Delete to the newest button that deletes a
+  // message. From there, the arrow keys move to the other links or delete buttons. Escape moves the focus
+  // back to the conversation.
   function onKeyDown(event: KeyboardEvent): void {
     const all = (what: string) => [...scroller.current!.querySelectorAll<HTMLElement>(what)];
     const deletes = all('.delete-message');

@@ -10,8 +10,8 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  // True after a failed attempt has disconnected the active server. Further attempts open a new tab, so that
-  // they do not disconnect another server.
+  // True if a failed attempt to connect has disconnected the server in the active tab. Another server's tab
+  // is active then, so further attempts open a new tab. Otherwise they would disconnect that server, too.
   const hasTakenPlace = useRef(false);
 
   // Connects. If that fails, the user can try again in this window. So the tab of the failed attempt is

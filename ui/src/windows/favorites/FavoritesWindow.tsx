@@ -41,7 +41,7 @@ export default function FavoritesWindow() {
     const imported = await request('bookmarks:import-file');
     if (imported) bookmarks.set(imported);
   }
-  // Asks whether to save the passwords, too: the file may be for friends.
+  // Asks whether to export the passwords, too. The user may want to give the file to friends.
   function exportFile(): void {
     const save = (withPasswords: boolean) => request('bookmarks:export-file', { withPasswords });
     if (list.every(({ password, channelPassword }) => !password && !channelPassword)) return run(save(false));

@@ -50,9 +50,9 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // `windows` lists all windows with something to lose. This window may be in the list because of unread
-    // messages or a recording, which the dialog mentions separately. So it only counts if it has an unsaved
-    // form.
+    // `windows` has the titles of all windows in which the user would lose something. The main window may be
+    // in the list only because of unread messages or a recording. The dialog mentions these separately, so
+    // the main window is removed from the list unless it has an unsaved form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;

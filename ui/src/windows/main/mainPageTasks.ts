@@ -42,7 +42,7 @@ export function startMainPageTasks(): void {
     const message = say(notice.words);
     if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
-    // If another server's tab is active, the user gets a notice instead of a dialog.
+    // If another server's tab is active, a notice tells the user about the disconnect, instead of a dialog.
     if (server && server !== connections.get().active)
       return showEndElsewhere(server, `${serverName}: ${message}`);
     const again: DialogButton[] = server
@@ -58,8 +58,8 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-wanted', ({ connectionId }) => disconnect(connectionId));
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
-  // The backend reports this only once, and the settings window may cover the main window. So the notice
-  // stays until the user closes it.
+  // The backend reports only once that data could not be saved, and the settings window may cover the main
+  // window. So the notice stays until the user closes it.
   onEvent('app:on-data-unsaved', ({ words }) => showNotice(say(words), true, undefined, true));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('connection:on-favorites-held', () =>

@@ -20,7 +20,8 @@ const told = new Map<Server, number>();
 // people there can see, such as a shared screen. This covers all servers, because the microphone may be on
 // for a server in the background.
 export function watchOwnPlaces(): void {
-  // The result of `trackWaiting()` from when the user connected, by server.
+  // For each server, a function that tells whether the entered channel may take the focus. It must not do so
+  // if the user has typed or left the window since they connected.
   const followed = new WeakMap<Server, ReturnType<typeof trackWaiting>>();
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
@@ -73,8 +74,8 @@ function followPlace(server: Server): void {
     server.moved = '';
     if (!channel) return;
     const isChosen = joining === channel || !before;
-    // If somebody else has moved the user, `joining` is kept: the change to the channel that the user has
-    // chosen may still follow.
+    // `server.joining` is the channel that the user has chosen to enter. If somebody has moved the user to
+    // another channel, `joining` is kept, because the user may still arrive in the chosen one.
     if (before && isChosen) server.joining = '';
     if (before) forget(server);
     const shown = along(server);

@@ -55,7 +55,9 @@ export function tellMessages(): void {
       if (!told.has(conversation)) return shown.close(); // the message was read in the meantime
       notice = shown;
       notice.onclick = () => {
-        end(); // does not wait until the message is read: it may not be in the conversation yet
+        // Removes the notification at once. It usually disappears when the message is read, but the message
+        // may not be in the conversation yet.
+        end();
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);
         run(request('app:focus-main-window'));

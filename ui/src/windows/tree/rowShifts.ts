@@ -1,9 +1,10 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// How many rows were added above the visible rows (negative = removed). `first` and `end` are the limits of
-// the visible rows. If they have moved by different numbers of rows, the most frequent number is returned. If
-// two are equally frequent, the upper one counts.
+// By how many rows the visible rows have moved down, because other rows were added above them (negative =
+// moved up). `first` and `end` are the limits of the visible rows. If the visible rows have moved by
+// different distances, the most frequent distance is returned. If two are equally frequent, the distance of
+// the upper rows is returned.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();

@@ -103,7 +103,8 @@ export function useTreeRows(server: Server) {
     const isWriting = isLetter(event) && !hotkeyOf(bindingsOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
-      typedAt.current = timeStamp; // the user may press Enter again
+      // The time in which Enter must not join a channel starts again, because the user may press Enter again.
+      typedAt.current = timeStamp;
     // These keys select a row, so the next Enter is meant for that row.
     else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity;
     if (isSending) return true;
@@ -141,8 +142,8 @@ export function useTreeRows(server: Server) {
 
   return {
     ...shown,
-    // Slightly higher than all rows together, so that the view begins with a whole row even at the end of the
-    // tree.
+    // Adds a little empty space below the last row. So a whole row is at the top even when the tree is
+    // scrolled to its end.
     height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight),
     rows,
     list: {

@@ -52,7 +52,7 @@ export function useAttachments(server: Server, conversation: string) {
 
 // The conversation over which the current drag began, and the time of its last event.
 let dragged = { to: '', at: -Infinity };
-const silence = 10_000; // milliseconds without an event until a new drag begins
+const silence = 10_000; // milliseconds; a drag event after a longer pause belongs to a new drag
 
 // Handles files that are dropped on the conversation. Pictures are added to the next message, and other files
 // are uploaded to the channel. If somebody has moved the user to another channel during the drag, the files
