@@ -23,7 +23,7 @@ async function pack(file) {
   const content = readFileSync(file);
   const packed = join(store, createHash('sha256').update(content).digest('hex'));
   if (!existsSync(packed)) {
-    // the best quality would take a minute and make the file only a sixth smaller
+    // The highest compression level would take a minute for the sounds, and make the file only a sixth smaller.
     const quality = file.endsWith('.wav') ? 5 : 11;
     writeFileSync(packed, await compress(content, {
       params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length, [constants.BROTLI_PARAM_QUALITY]: quality },

@@ -25,7 +25,8 @@ void guard_data_folder(const fs::path& folder, const fs::path& mark, std::functi
 // Fails if `place` is in the data folder and the user's data are missing.
 Result<> expect_data_folder(const fs::path& place);
 
-// Creates the folder `place` and all folders above it. Fails if the user's data are missing.
+// Creates the folder `place` and all folders above it. If `place` is in the data folder, this fails while the
+// disk with the user's data is missing. A new, empty data folder would look like a first start.
 Result<> make_folder(const fs::path& place);
 
 }  // namespace kq

@@ -409,7 +409,7 @@ class PulseStream : public AudioStream {
     pa_usec_t buffer_time = smallest_buffer;
     pa_usec_t dry_at = 0;  // when the buffer was last empty
     bool started = false;
-    pa_usec_t settled_at = 0;  // until this time an empty buffer does not count as too small
+    pa_usec_t settled_at = 0;  // an underrun before this time does not mean that the buffer is too small
     bool resting = false, sleeps = false;
     pa_usec_t resting_since = 0;            // since when the loudspeaker has played only silence
     pa_operation* shrinking = nullptr;      // the request that shrinks the buffer after `wake`

@@ -69,7 +69,7 @@ class EntryReader {
     }
 
     std::vector<std::pair<std::string_view, std::string_view>> words;  // names and values of this entry
-    std::vector<std::string_view> names;  // names of the entry that was last sorted
+    std::vector<std::string_view> names;  // the names for which `order` was calculated
     std::vector<std::size_t> order;
 };
 

@@ -27,8 +27,8 @@ constexpr std::array client_flags = {
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
 constexpr std::size_t longest_text = 200;  // in letters; real texts are half as long at most
 
-// Returns a text for a node, limited in length. Every page gets all nodes, and gets a node again after each
-// change in it.
+// Returns a text for a node of the channel tree, such as its name. The text is cut off after 200 letters,
+// because every page receives all nodes, and each node again after every change.
 std::string node_text(const PropertyMap& record, std::string_view key) {
     auto found = record.find(key);
     return found == record.end() ? "" : first_characters(found->second, longest_text);

@@ -55,7 +55,7 @@ class Recorder {
     std::mutex lock;
     std::optional<Time> beginning;  // time of the first recorded sample
     Side said, heard;
-    bool is_repeated = false;  // the loudspeaker is repeating a time that is already recorded
+    bool is_repeated = false;  // the loudspeaker requests sound for a time that is already recorded
 };
 
 }  // namespace kq

@@ -514,7 +514,7 @@ class QtDesktop : public Desktop {
         QRect wanted = request.requestedGeometry();
         if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());
         request.openIn(popout->page());
-        // removes the opener, since it has access to the program
+        // Removes `window.opener`, because the new page could access the program through it.
         popout->page()->runJavaScript("opener = null");
         popout->open();
         report({WindowEvent::Kind::popout_opened, options.label, ""});

@@ -29,8 +29,8 @@ class Whispers {
   public:
     Whispers(TabRegistry& tabs, VoiceEngine& engine);
 
-    // The owner of all choices that are made in our pages. The pages share one owner, so that one page can
-    // change or end a whisper that another page has started.
+    // The owner of all whispers that the user starts in our pages. The pages share one owner, so that one
+    // page can change or end a whisper that another page has started.
     const Scope user;
 
     std::function<void()> changed = [] {};  // called when the whisper target or a whisper list has changed

@@ -28,8 +28,8 @@ std::string without_fragment(const std::string& address) {
 
 struct MailQuestion {
     bool is_open = false;
-    // No question before this time: a page may open links again and again, and the user needs time to close
-    // its window.
+    // The program does not ask again before this time. A page may open mail links again and again, and the
+    // user needs time to close the page's window.
     Time next{};
 };
 

@@ -234,7 +234,8 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.find(lost)->session.nickname, "Mira");
     EXPECT_EQ(server_of(other), "two");
 
-    // The user saves the server as a new favourite. The page gets the data of the last login for it.
+    // The user saves the server as a new favourite. The form for it is filled with the data of the last
+    // login.
     Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
     EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
 
