@@ -44,7 +44,7 @@ constexpr int many_attempts = 60;
 constexpr std::chrono::minutes rare_delay(5);
 constexpr std::chrono::hours patience(24);
 
-// Uses the privilege key that the user has entered to connect, and tells the user whether it has worked.
+// Uses the privilege key from the connect form, and tells the user whether it has worked.
 Task<> use_privilege_key(std::shared_ptr<Tab> tab, std::string key) {
     auto used = co_await send_request(tab, "tokenuse", {{"token", key}});
     Json failure;

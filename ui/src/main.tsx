@@ -120,8 +120,8 @@ function showWaiting(): boolean {
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // While the dialog is open, the window still shows `shownRoute`. `oldURL` may then be a route that was
-  // never shown, so it is ignored.
+  // While the dialog about unsaved input is open, the window still shows `shownRoute`. `oldURL` may then be a
+  // route that was never shown, so it is ignored.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;

@@ -21,7 +21,8 @@ const powerBy =
   (name) =>
     !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
 
-// Permissions that the server does not know are ignored. If it knows none of `anyOf`, the action is allowed.
+// Permissions that the server does not know are ignored. If it knows none of the permissions in `anyOf`, the
+// action is allowed.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
   (...anyOf) => {

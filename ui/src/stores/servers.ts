@@ -32,7 +32,7 @@ export interface TreeView {
 interface TreePlace {
   rows: TreeRow[];
   top: number;
-  channel: string | undefined; // the channel that the user was in when the position was stored
+  channel: string | undefined; // the user's channel when the scroll position was stored
 }
 
 // Everything the pages know of one connection.

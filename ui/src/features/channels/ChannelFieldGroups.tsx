@@ -183,7 +183,7 @@ function More({ form, isRestDecided, change }: PartProps) {
     { value: '4', label: t('channelEdit.codecVoice') },
     { value: '5', label: t('channelEdit.codecMusic') },
   ];
-  // All codecs except these two are obsolete. An old codec is only offered if the channel still uses it.
+  // All codecs except 4 and 5 are obsolete. An old codec is only offered if the channel still uses it.
   if (!codecOptions.some(({ value }) => value === String(form.codec)))
     codecOptions.push({ value: String(form.codec), label: codecs[form.codec] ?? String(form.codec) });
   const hasFamilyLimit = typeof form.maxFamilyClients === 'number';

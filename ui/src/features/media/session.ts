@@ -19,8 +19,8 @@ const patience = 10_000; // ms; then a missing answer or a stalled connection co
 const mostCandidates = 100;
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
-// Whether a picture is too large to be sent. WebRTC accepts pictures above these limits, too, but each of
-// them takes gigabytes of memory.
+// Whether a picture is too large to be sent. WebRTC would accept it, but each such picture would take
+// gigabytes of memory.
 export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?: number }) =>
   Math.max(width, height) > 8192 || Math.min(width, height) > 4320;
 
@@ -123,8 +123,8 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      // The change has failed. The track still counts as resting, so that the next viewer causes another
-      // attempt.
+      // The track's quality could not be changed. The track counts as resting, so that the next viewer causes
+      // another attempt.
       this.resting.add(name);
       throw error;
     }

@@ -20,7 +20,7 @@ export function sessionOf(server: Server): Session {
 }
 
 // If a WebRTC session fails, its streams start again in a new session. This may take several attempts, for
-// example after a change of the network. If no session has worked for this time, the streams end.
+// example after a change of the network. The streams end if no session has worked for a while (`patience`).
 const patience = 40_000; // milliseconds without a working session
 
 function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {

@@ -26,7 +26,7 @@ export const serverForm: Feature = {
   },
   menus: {
     server: edit,
-    // The server's context menu has the same entry. But the server's row in the tree may be far above.
+    // The administration menu has this entry, too, because the server's row in the tree may be far above.
     administration: edit,
   },
 };
