@@ -215,7 +215,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
 TEST_F(ConnectionsTest, TheUserIsToldWhetherThePrivilegeKeyOfTheLoginWorked) {
     server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
     connect({.privilege_key = " good "}, "a");
-    connect({.privilege_key = "good"}, "b");  // fails, because a privilege key works only once
+    connect({.privilege_key = "good"}, "b");  // the key is refused, because it works only once
     auto told = events_named("connection:on-privilege-key-used");
     ASSERT_EQ(told.size(), 2u);
     EXPECT_EQ(told[0]["failure"], nullptr);

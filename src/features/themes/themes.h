@@ -36,7 +36,8 @@ class Themes {
     // if the active theme is removed, the program's own look is used
     Result<> remove(std::string_view id) const;
 
-    // `create` and `import` also make the new theme the active one.
+    // `create` and `import` also make the new theme the active one. A created theme looks like the program's
+    // own look, so that the user can change it step by step.
     Result<Theme> create(std::string_view name) const;
     // `source` is a folder, an archive, or a style sheet or description in the theme's folder. A theme that
     // already lies in `folder()` is not copied, and does not become the active one.

@@ -1,7 +1,8 @@
 import { send } from './backend';
 
-// Each reason is something that would be lost with this window, such as unsaved input. While there are any,
-// the user is asked before the window closes or the program ends.
+// Each reason is something that would be lost with this window, such as unsaved input or running work. While
+// there are any, the page decides whether the window closes, and the program does not end without asking the
+// user.
 const reasons = new Set<object>();
 let close: (() => void) | null = null;
 const tell = () => window.kq.closeBy(reasons.size > 0 ? close : null);
@@ -10,7 +11,8 @@ function tellReasons(): void {
   send('app:hold-quit', { on: reasons.size > 0 });
 }
 
-// From now on the user is asked before the window closes, until the returned function is called.
+// From now on the window closes only after the page has waited for its work or asked the user, until the
+// returned function is called.
 export function holdWindow(): () => void {
   const reason = {};
   reasons.add(reason);

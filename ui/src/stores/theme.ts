@@ -64,7 +64,7 @@ export async function startTheme(): Promise<void> {
     sheet.replaceSync(css);
     sheet.disabled = hasSecurityQuestion();
     // Adopted style sheets override all others, also those that are loaded later. They also ignore @import,
-    // so a theme cannot load other files.
+    // so a theme cannot load other style sheets.
     document.adoptedStyleSheets[0] = sheet;
   };
   let isTold = false;

@@ -14,8 +14,8 @@ export type ChannelFields = Omit<
 > & {
   passwordSet?: boolean;
   wasDefault?: boolean; // the saved channel is the default: this cannot be turned off
-  // Whether the saved channel is permanent. If the user makes it temporary, they are warned that its files
-  // may be lost.
+  // Whether the saved channel is not a temporary one. If the user makes it temporary, they are warned that
+  // its files may be lost.
   wasKept?: boolean;
   password?: string; // '' removes the password, undefined keeps it
   neededPowers?: NeededPowers | null; // undefined = a new channel, null = could not be read

@@ -19,7 +19,7 @@ interface TableProps {
   rows: Row[];
   held: Held;
   values: Values;
-  // Only for people: their permissions from all groups together, by permission id.
+  // Only for people: the permissions that result from all sources together, by permission id.
   effective?: ReadonlyMap<number, Effective>;
   nameSource?: (source: Source) => string;
 }
@@ -200,8 +200,8 @@ interface ReasonProps {
   nameSource: (source: Source) => string;
 }
 
-// Explains why a person has a permission or not. The deciding group or channel comes first, and then those
-// that it overrides.
+// Explains why a person has a permission or not. The source that decides comes first, and then those that it
+// overrides.
 function Reason({ permission, effective: { from, all }, nameSource }: ReasonProps) {
   return (
     <small className="reason">

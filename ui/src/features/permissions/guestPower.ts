@@ -18,8 +18,7 @@ const allowsTakeover = (permission: string): boolean =>
 export const givesTakeoverPower = ({ permission, before, after }: Change): boolean =>
   allowsTakeover(permission) && powerOfValue(after) > powerOfValue(before);
 
-// Returns a warning if members of this group could take over the server. `permissions` are the group's
-// permissions.
+// Returns a warning if these permissions would let the members of a group take over the server.
 export function riskOfGroup(name: string, permissions: string[]): string | undefined {
   if (permissions.some(changesPermissions)) return t('serverEdit.riskOfGroup', { name });
   return permissions.some(allowsTakeover) ? t('permissions.riskOfMembers') : undefined;

@@ -3,7 +3,8 @@ import { startServers } from '../../stores/servers';
 import { firstGroup, groupsOf } from './groups';
 import { preloadValues } from './values';
 
-// Preloads the first group's permissions while the editor's code is still loading.
+// Preloads the permissions of the group that the editor will show first, while the editor's code is still
+// loading.
 export function preloadEditor(params: URLSearchParams): void {
   startServers();
   const connectionId = params.get('connectionId');
