@@ -51,8 +51,9 @@ struct Program {
     std::function<std::optional<std::string>(const std::string& path)> read_asset = [](auto&) {
         return std::nullopt;
     };
-    std::function<fs::path()> log_file = [] { return fs::path(); };  // of this run; thread-safe
-    std::string browser_version = {};                                // of the browser that shows the pages
+    // path of this run's log file; thread-safe
+    std::function<fs::path()> log_file = [] { return fs::path(); };
+    std::string browser_version = {};  // of the browser that shows the pages
 
     // Called with the command-line arguments of this start, and of later starts, which pass theirs to the
     // running program.

@@ -21,8 +21,9 @@ struct UnreadableFiles {
 };
 UnreadableFiles find_unreadable_files(const fs::path& data_dir);
 
-// Replaces each damaged file by the part before the damage, and keeps the damaged one under another name.
-// Call this at the start, before anything reads the files.
+// Repairs the user's files that a crash or a full disk has damaged. Each file keeps the part before the
+// damage, and the damaged original is kept under another name. Call this when the program starts, before
+// other code reads the files.
 std::vector<DamagedFile> mend_damaged_files(const fs::path& data_dir);
 
 // Calls `mend_damaged_files`, and adds a request with which the page gets the list of mended files. The list

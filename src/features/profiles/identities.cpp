@@ -146,8 +146,8 @@ Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset =
     return identity.key_offset ? identity : raise_security_level(std::move(identity), 8, {});
 }
 
-// The records in a file of version 2. The file is either the list itself, or an object with the member
-// "identities".
+// Returns the list of identities in a file from version 2 of the program. The file is either the list itself,
+// or an object with the list as its member "identities".
 const Json& old_records(const Json& document) {
     auto records = member(document, "identities");
     return records ? *records : document;

@@ -11,7 +11,8 @@
 namespace kq {
 namespace {
 
-// A stored text begins with a byte for its encoding, 0 for UTF-16 and 1 for Latin-1. The characters follow.
+// Decodes a text from the local storage of the old pages. The first byte is the encoding: 0 for UTF-16, 1 for
+// Latin-1. The characters follow.
 std::string stored_text(std::string_view bytes) {
     if (bytes.empty()) return "";
     std::string_view characters = bytes.substr(1);
@@ -66,7 +67,8 @@ Result<std::vector<std::optional<std::string>>> read_web_storage(const fs::path&
     std::vector<std::optional<std::string>> values(keys.size());
     if (storage) {
         std::unique_ptr<leveldb::Iterator> entry(storage->NewIterator({}));
-        // Each key is "_", the origin of the page, a zero byte and the page's own key.
+        // A key in this database consists of "_", the page's origin, a zero byte, and the key that the page
+        // has chosen.
         for (entry->Seek("_"); entry->Valid() && entry->key().starts_with("_"); entry->Next()) {
             std::string_view name(entry->key().data(), entry->key().size());
             auto origin_end = name.find('\0');

@@ -198,7 +198,8 @@ bool redact_line(RedactionContext& context, QString& text) {
                            [&](const Match& match) -> Replaced { return server(match.captured()); });
 }
 
-// Whether a line is removed from the report, because it is useless to the maker or has only private data.
+// Whether a line is removed from the problem report, because it does not help the program's developers or
+// contains only private data.
 bool is_left_out(const QString& line) {
     return line.contains("[ft]") || rules().hwid_fingerprint.match(line).hasMatch() ||
            (line.contains("[voip-blacklist]") && rules().resolution_arrow.match(line).hasMatch());

@@ -6,7 +6,8 @@
 
 namespace kq {
 
-// What it takes to send problem reports and feature requests to the program's maker, and to show the logs.
+// What this feature needs from the rest of the program. It sends problem reports and feature requests to the
+// program's maker, and shows the logs.
 struct Reports {
     Runtime& runtime;
     Desktop& desktop;

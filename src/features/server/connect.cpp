@@ -46,8 +46,8 @@ class RememberedRequests {
     // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
     Semaphore opening{1};
 
-    // Stores the request that has opened a tab. If the tab is closed, its request is kept for a while: a
-    // dialog may still ask the user for the tab's password, and then connect again.
+    // Stores the request that has opened a tab. It is kept for a while after the tab is closed: a dialog may
+    // still ask the user for a password, and then connect again with this request.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload,
                   const ConnectOptions& options) {
         constexpr std::uint64_t connections_until_forgotten = 16;
@@ -66,9 +66,10 @@ class RememberedRequests {
             found->second.payload.erase("privilegeKey");
     }
 
-    // Completes a request to reconnect a tab: members that are missing are taken from the tab's first
-    // request. Returns the id of the identity that the tab has used, because another identity may be active
-    // by now. Returns "" if the new request names an identity, or if the tab's first request is unknown.
+    // Completes a page's request to reconnect a tab: members that the page has left out are copied from the
+    // request that opened the tab. Returns the id of the identity that the tab has used, because another
+    // identity may be active by now. Returns "" if the page names an identity, or if nothing is known about
+    // this tab and this server.
     std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
@@ -94,9 +95,9 @@ class RememberedRequests {
     }
 
   private:
-    // Returns the tab's first request, but with the user's present nickname and server password. If the
-    // nickname has changed, "cameAs" is the first one. Favourites may contain the first nickname, and pages
-    // use "cameAs" to find their tab.
+    // Returns the request that opened the tab, but with the user's present nickname and server password. If
+    // the nickname has changed, "cameAs" is the nickname with which the user connected. A favourite may still
+    // contain that old nickname, and pages compare it with "cameAs" to find the favourite's tab.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;
@@ -197,7 +198,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
         auto turn = co_await past->opening.take(runtime);
-        // The server's key has changed, and the user has confirmed that they still want to connect.
+        // The server has another key than before, and the user has accepted the new key. So store it.
         if (auto key = from_base64(request.text("serverKey")); key && !key->empty())
             CO_TRY(
                 co_await runtime.on_pool([folder = registry.data_dir, address = options.address, key = *key] {

@@ -35,8 +35,8 @@ void add_server(Program& program) {
     program.connections.resolve = [&addresses](std::string address) {
         return addresses.resolve(std::move(address));
     };
-    // When the program ends, it leaves all servers first. Other tasks can take long, like storing a long
-    // recording, and nobody must hear the user meanwhile.
+    // When the program ends, the first task is to leave all servers. The other tasks can take long, for
+    // example to store a long recording, and nobody must hear the user meanwhile.
     program.last_tasks.insert(program.last_tasks.begin(),
                               [&] { return leave_all_servers(program.connections); });
     add_connect_request(program.router, program.connections, std::string(client_version));

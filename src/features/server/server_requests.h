@@ -27,8 +27,9 @@ void add_connect_request(Router& router, Connections& connections, std::string c
 // opens beside the others.
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old);
-// Connects to the favourites that are marked for the start. The main window's page gets each result once the
-// page is loaded. If a connection needs an answer from the user, the page asks them.
+// Connects to the favourites that the user has marked for the start of the program. The main window's page
+// gets the result of each connection as soon as the page is loaded. If a connection needs an answer from the
+// user, that page asks the user.
 Task<> connect_favourites(Windows& windows);
 void add_favourites(Program& program);  // calls `connect_favourites` at the start
 // Requests for the list of open tabs, for closing tabs, and for the quit message.

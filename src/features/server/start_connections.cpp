@@ -71,7 +71,9 @@ fs::path connecting_mark(const Windows& windows) {
     return windows.data_dir / "connecting-favorites";
 }
 
-// Creates the file. If the last start has left it behind, this deletes it instead, and returns true.
+// The file `mark` exists while favourites connect. If it is left over from the last start, the program may
+// have crashed then: this deletes the file and returns true. Otherwise this creates the file and returns
+// false.
 bool toggle_mark(const fs::path& mark) {
     std::error_code ignored;
     if (fs::remove(mark, ignored)) return true;
@@ -117,8 +119,8 @@ Task<> connect_favourites(Windows& windows) {
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
-        // The favourite's identity must not become the active identity, even if a page repeats a failed
-        // attempt later.
+        // Usually the identity of a new connection becomes the active identity. Favourites that connect at
+        // the start must not cause that, even if a page repeats a failed attempt later.
         favourite["keepsActiveIdentity"] = true;
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }

@@ -51,7 +51,8 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
         co_return tab ? tab->last_server_info : Json();
     });
 
-    // What the user would lose by leaving one tab, or all tabs if the request names none.
+    // Returns what the user would lose by disconnecting a tab: unread private messages, a message that they
+    // have begun to write, and file transfers. If the request names no tab, all tabs count.
     router.add("connection:get-losses", [&](IpcRequest& request) -> Task<Json> {
         TabLosses sum;
         for (auto id = request.text("connectionId"); auto& tab : registry.tabs) {

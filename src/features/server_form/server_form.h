@@ -10,8 +10,8 @@ namespace kq {
 // is one.
 Json server_form(const PropertyMap& server, const std::string& fallback_name);
 
-// The parameters of "serveredit" for the members that the user has changed. An empty password changes
-// nothing, null removes the password.
+// Returns the parameters of the command "serveredit": the settings that the user has changed in the form. If
+// the password is "", it stays as it is. If it is null, the server's password is removed.
 Result<Parameters> server_changes(const Json& form);
 
 void add_server_form_requests(Router& router, const Info& info);

@@ -178,7 +178,8 @@ void add_fallbacks(SoundFiles& files, const fs::path& folder) {
 std::set<std::string_view> sound_event_names() {
     std::set<std::string_view> names;
     for (auto& [key, name] : event_keys)
-        if (name != "user.moved") names.insert(name);  // never occurs itself; other events use its file
+        // "user.moved" never occurs itself; other events use its sound file
+        if (name != "user.moved") names.insert(name);
     return names;
 }
 

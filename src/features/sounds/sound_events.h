@@ -12,7 +12,8 @@ namespace kq {
 
 // Which file of a sound pack is played at which event: "channel.joined" -> "moved.wav".
 using SoundFiles = std::map<std::string, std::string>;
-// How many sounds are read from one pack. Pages receive all of them, but know only some sixty events.
+// The largest number of sounds that are read from one pack. Pages use only some sixty of them, but receive
+// all, so there must be a limit.
 inline constexpr std::size_t most_sounds = 500;
 
 // What the `settings.ini` of a pack for other voice clients says.

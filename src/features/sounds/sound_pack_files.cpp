@@ -155,7 +155,8 @@ std::optional<SoundPack> load_sound_pack(const fs::path& folder) {
     pack.files.merge(sounds_by_name(folder));  // does not replace known sounds
     bool is_told = found->format == "fnm2" && pack.files.size() == described;
     if (!is_told && !found->is_damaged)
-        (void)write_pack(pack, found->format == "hw3" ? "hw3" : "folder");  // the folder may be read-only
+        // The folder may be read-only. Then the pack still works, so ignore the error.
+        (void)write_pack(pack, found->format == "hw3" ? "hw3" : "folder");
     return pack;
 }
 

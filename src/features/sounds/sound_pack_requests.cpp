@@ -62,7 +62,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
                      std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play) {
     auto packs = std::make_shared<const SoundPacks>(std::move(packs_));
     packs->finish_imports();
-    // Adds a request that `function` answers on the thread pool.
+    // Registers a request handler that runs `function` on the thread pool.
     auto answer = [&, packs](const char* channel, auto function) {
         router.add(channel, [&runtime, packs, function](IpcRequest& request) -> Task<Json> {
             co_return co_await runtime.on_pool(
@@ -106,7 +106,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     router.add("soundpack:create-folder", [&, packs](IpcRequest& request) -> Task<Json> {
         auto name = request.payload.is_string() ? request.payload.get<std::string>() : std::string();
         auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->create(name); }));
-        co_await desktop.open_folder(pack.folder);  // if this fails, the pack has been created all the same
+        co_await desktop.open_folder(pack.folder);  // ignores an error, because the pack exists anyway
         co_return Json{{"ok", true}, {"path", pack.folder.string()}, {"id", pack.id}};
     });
     router.add("soundpack:open-folder", [&, packs](IpcRequest&) -> Task<Json> {
@@ -115,8 +115,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_return Json{{"ok", true}, {"path", folder.string()}};
     });
 
-    // Sounds are read one at a time: a pack may have sounds that take seconds, and a busy server causes many
-    // events.
+    // Reads only one sound at a time. Some sounds take seconds to read, and a busy server causes many events,
+    // so too many sounds would be read at once.
     auto reading = std::make_shared<Semaphore>(1);
     // The number of the newest announcement that must be played at once. Older ones that are not read yet are
     // skipped.

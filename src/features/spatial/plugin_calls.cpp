@@ -7,7 +7,8 @@
 namespace kq {
 namespace {
 
-// The server that a plugin's call names, else the server of the scene; null = there is none.
+// Returns the server that the plugin has named in its call. If it has named none, returns the server of the
+// scene, or null if there is none.
 Result<std::shared_ptr<Tab>> server_of_call(const Scene& scene, const TabRegistry& tabs,
                                             const Json& arguments) {
     if (trimmed_text_at(arguments, "connectionId").empty()) return scene.server_of_scene();

@@ -95,8 +95,8 @@ bool Positions::change(const Json& request, const std::string& connection_id) {
     return remembered != before || (request.is_object() && request.contains("enabled"));
 }
 
-// Stores the places in `entries`. With `seed`, this only adds people who have no place yet, and puts them
-// where they were the last time.
+// Stores where the page has placed people. With `seed`, people who already have a place keep it, and new
+// people get the place that their nickname had the last time.
 void Positions::merge(const Json& entries, bool seed) {
     Json& clients = current["clients"];
     for (const Json& entry : entries) {

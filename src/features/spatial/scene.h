@@ -21,9 +21,10 @@ struct Pose {
 Pose read_pose(const Json& pose);
 double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as without the scene
 
-// Where plugins place the user and other people: the nearer a person, the louder. A plugin can take the lead
-// (`lead`). Then people on the server that hears the user are silent until a plugin has placed them. All
-// plugins share one scene. A plugin's places disappear when the plugin ends.
+// Plugins can place the user and other people in a scene, for example as in a game. All plugins share one
+// scene, and the places from a plugin disappear when it ends. The places have no effect until a plugin calls
+// `lead`. From then on, near people are louder than distant ones. On the server that hears the user, people
+// are silent until a plugin has placed them.
 class Scene {
   public:
     // `changed` is called when `state` has changed.
@@ -35,13 +36,13 @@ class Scene {
     void put_user(const Pose& pose);
     void put(const Scope& plugin, Tab& tab, std::uint16_t client_id, const Pose& pose);
     void forget(Tab& tab, std::uint16_t client_id);
-    // Call this when the user has changed a person's volume or muted them. The scene then does not change
-    // that person's volume until a plugin places them again.
+    // Call this when the user has changed a person's volume or muted them. The user's choice then has
+    // priority: the scene has no effect on this person's volume until a plugin places them again.
     void ignore_until_placed(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
-    // The server of the scene: the one that hears the user's microphone. While the user is muted, it is a
-    // server where people have places.
+    // Returns the server to which the scene belongs: the one that hears the user's microphone. If the user is
+    // muted and nobody has a place on that server, another server on which people have places is used.
     std::shared_ptr<Tab> server_of_scene() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages

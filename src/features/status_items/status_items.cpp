@@ -19,8 +19,8 @@ const Json& usual_items() {
     return items;
 }
 
-// The stored choice of items. Other members that somebody has written into the file are kept, and sent to
-// pages, too.
+// Returns which items the status bar shows, as the user has chosen. If the file with this choice has other
+// members, they are kept and returned, too.
 Json stored_items(const fs::path& data_dir) {
     Json prefs = usual_items();
     if (Json stored = read_json_file(data_dir, prefs_file); stored.is_object()) prefs.update(stored);

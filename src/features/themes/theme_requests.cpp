@@ -18,7 +18,8 @@ namespace {
 // counts as the cause only if a second crash follows within `a_while`.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
-// Crashes within this time count as one, because they may have the same cause in the browser itself.
+// If several windows crash within this time, they count as one crash: the cause may be an error in the
+// browser, not the theme.
 constexpr seconds a_moment{1};
 
 struct ThemeService {
@@ -28,7 +29,7 @@ struct ThemeService {
     const Http http;
     const fs::path data;
     const Themes themes{data};
-    std::mutex telling = {};  // keeps the events in order, so that the last one has the active theme
+    std::mutex telling = {};  // locked while events are sent, so that the last event names the active theme
     // When the theme was last changed, and when a window has last crashed since then.
     std::optional<Time> chosen = {}, died = {};
 
@@ -99,7 +100,7 @@ Task<Json> download_theme(ThemeService& service, IpcRequest& request) {
 Task<Json> create_theme(ThemeService& service, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await service.change([&] { return service.themes.create(name); }));
-    // if this fails, the theme has been created all the same
+    // ignores an error, because the theme exists even if its folder cannot be opened
     co_await service.desktop.open_folder(theme.folder);
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }

@@ -16,7 +16,8 @@ namespace {
 
 constexpr const char* style_sheets[] = {"theme.css", "style.css", "custom.css"};
 constexpr const char* descriptions[] = {"theme.json", "pack.json"};
-// A copy of the template that was made by hand has this folder name. It is not listed as a theme.
+// If a user copies the template by hand into the folder of the themes, the copy has this name. It is not
+// listed as a theme.
 constexpr std::string_view template_id = "_user_template";
 constexpr std::string_view own_look = "default";
 constexpr const char* selection = "active-ui-theme.json";
@@ -211,7 +212,8 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     auto sheet = place ? find_one(*place, style_sheets) : std::nullopt;
     if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("failure.themeSheet");
     TRY(make_folder(data / "settings"));
-    // A theme may hide everything. So going back to our own look must work even if the disk is full.
+    // A theme can make the whole window unreadable, so the user must always be able to switch it off. If the
+    // disk is full, `write_or_remove` deletes the file with the chosen theme, which has the same effect.
     auto write = id.empty() ? write_or_remove : write_file;
     TRY(write(data / "settings" / selection,
               json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
@@ -279,7 +281,8 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        return std::unexpected(done.error());  // an error like a full disk, not a damaged archive
+        // another error, like a full disk: the archive itself may be fine
+        return std::unexpected(done.error());
     }
     return import_folder(unpacked, catalog_id, name);
 }

@@ -10,7 +10,7 @@ namespace kq {
 struct TrayState {
     std::string connection;  // the tab that the menu is about: the active one, else the first live one
     std::string name;        // of the tab's server
-    std::string heard_on;    // the server that hears the microphone, if it is another one
+    std::string heard_on;  // the server that hears the microphone, if it is not the server of the menu's tab
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // also while connecting
     std::string on_its_way;  // while connecting: the key of the status text, like "connection.connecting"
@@ -53,7 +53,8 @@ class TrayControl {
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");
     bool main_window_visible = false;
-    // the main window is shown because the icon is missing, and the user has not focused it
+    // True while the main window is shown only because the tray icon is missing. False again as soon as the
+    // user focuses the window.
     bool shown_for_lost_icon = false;
     Signal change;  // something has changed that the tray may show
     std::optional<Time> panel_gone;

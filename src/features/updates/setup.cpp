@@ -81,11 +81,12 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
     return process ? process : not_started(process.error().text);
 }
 
-// A shell script that starts the program again after an installation: the new version, or the old one if
-// nothing was installed. It runs as the user, because the program needs the user's screen and sound. It waits
-// until the installation has ended, and reads its error message. Then it waits up to 90 seconds until this
-// program has ended. If this program still runs after that, the new process passes the result to it.
-// Arguments: the program's path, the number of this process, and "--update-end=", to which the script appends
+// This shell script starts the program again after an installation, no matter whether a new version was
+// installed. It runs with the user's rights, because the program needs the user's screen and sound.
+// First it reads the installation's error message from the standard input, until the installation has ended.
+// Then it waits until the old process has ended, but at most 90 seconds. If the old process still runs then,
+// the new one passes the result to it.
+// Arguments: the program's path, the id of the old process, and "--update-end=", to which the script appends
 // the error message.
 constexpr char start_anew[] = R"(reason=$(head -c 9999; cat >/dev/null)
 timeout 90 tail --pid="$1" -f /dev/null
@@ -95,9 +96,9 @@ fs::path update_helper() {
     return program_file().parent_path().parent_path() / "libexec/talvori-kq/install-update";
 }
 
-// Whether a process belongs to this login. Processes of other users are ignored: otherwise another user could
-// block updates for ever with a process that names our folder. A process keeps its login even when it gets
-// the administrator's rights.
+// Whether the user has started this process, perhaps with administrator's rights. The system remembers for
+// each process which user had logged in. Processes of other users are ignored. Otherwise another user could
+// block updates for ever, with a process whose command line contains the path of our folder.
 bool is_ours(const fs::path& process) {
     auto login = [](const fs::path& folder) { return read_file(folder / "loginuid").value_or(""); };
     auto status = read_file(process / "status").value_or("");

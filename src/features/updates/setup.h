@@ -29,7 +29,8 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
 // it may still be asking for the administrator's password.
 bool is_folder_in_use(const fs::path& folder);
 
-// Whether the program belongs to all users of the computer: then there is a helper for updates.
+// Whether the program is installed for all users of the computer. Such an installation includes a helper
+// program that installs updates.
 bool is_installed_for_all();
 
 // Whether some program has locked this file. This needs no right to open the file.

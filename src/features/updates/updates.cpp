@@ -198,8 +198,10 @@ Task<Json> install_once(Updates& updates, Scope page) {
     updates.installation = {};
     ++updates.attempts;
     auto installed = co_await install(updates);
-    updates.is_installing = installed.has_value();               // if so, the setup program runs now
-    if (!installed && page.has_ended() && !updates.is_unwanted)  // the page that would get the answer is gone
+    updates.is_installing = installed.has_value();  // if so, the setup program runs now
+    // The page that has started the update is closed, so nobody would see its answer. Send the error to all
+    // pages.
+    if (!installed && page.has_ended() && !updates.is_unwanted)
         emit_event(updates.events, "updater:on-finish",
                    {{"ok", false}, {"words", words_json(installed.error())}});
     co_return installed;
@@ -213,8 +215,9 @@ std::string signer(const Settings& settings) {
     return own.empty() ? std::string(update_key) : own;
 }
 
-// Shows the result once the main window has the focus: before that, the message would take the focus from
-// another program. If another installation has begun by then, no message is shown.
+// Shows the result of an installation in a dialog, but only when the main window has the focus. Otherwise the
+// dialog would take the focus from another program. If another installation has begun by then, no dialog is
+// shown.
 Task<> show_result_later(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
     const auto attempt = updates.attempts;
     const auto text = say(updates.installation);
@@ -234,9 +237,9 @@ Task<> show_result_later(const Updates& updates, Windows& windows, MessageDialog
     co_return Result<>();
 }
 
-// Each installation ends by starting the program, with the result as an argument. If the program already
-// runs, the running process gets this argument. That process is still the old version, even if a new one was
-// installed.
+// Each installation ends by starting the program, with the result as an argument. If the old process still
+// runs, it receives this argument from the new process. So this code may run in the old version even after
+// the new version was installed.
 void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
                           const std::vector<std::string>& arguments) {
     auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
@@ -249,8 +252,8 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // The installation has ended, but this process still runs. If it quits now, nothing starts the program
-    // again. So if a page is asking the user whether to quit for the update, this closes the question.
+    // A page may be asking the user whether to quit for the update. Close that question, because the
+    // installation has already ended: if this process quit now, nothing would start the program again.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);

@@ -17,10 +17,10 @@ struct Updates {
     std::string service;    // empty = there is no update service
     std::string signed_by;  // an Ed25519 key in Base64; empty = updates need no signature
     Settings& settings;
-    std::function<void()> leave;            // ends the program, to make room for the new one
-    bool is_installing = false;             // also true until an installed update is started
-    int attempts = 0;                       // increases when an installation begins or ends
-    Words installation;                     // its progress, or why it failed, if the program still runs
+    std::function<void()> leave;  // ends the program, to make room for the new one
+    bool is_installing = false;   // also true until an installed update is started
+    int attempts = 0;             // increases when an installation begins or ends
+    Words installation;           // a text for pages: the progress or the result of the installation
     std::atomic<bool> is_unwanted = false;  // the user has cancelled the download
 };
 

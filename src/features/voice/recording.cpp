@@ -17,9 +17,9 @@ std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The file to which a running recording is written. The file stays open. If it is deleted or replaced during
-// a write, the rest of the write goes to the old file. So nobody has to wait for the write before deleting
-// the file.
+// The file to which a running recording is written. It stays open between writes. If another task deletes or
+// replaces the file, later writes still go to the deleted file and do no harm. So that task need not wait for
+// a write to finish.
 class Draft {
   public:
     explicit Draft(const fs::path& path) : file(::open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
@@ -82,7 +82,8 @@ Task<> Recording::save_while_recording() {
         if (!is_running() || started != own) co_return Result<>();
         auto added = co_await runtime.on_pool([draft, file = kept_file, &recorder = recorder]() -> Result<> {
             TRY(draft->add_from(recorder));
-            // Fails if the user's data folder is gone: nobody would find the file.
+            // The write also succeeds if the user's data folder was deleted, because the file is still open.
+            // But nobody could find the recording then, so report an error.
             return expect_data_folder(file);
         });
         if (!is_running() || started != own) co_return Result<>();
@@ -153,8 +154,8 @@ Task<> Recording::store(std::string path) {
 Task<> Recording::discard() {
     if (recorder.is_running())
         CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
-    // Waits until no other task is writing the recording's file. Otherwise that task could create the file
-    // again after it is deleted.
+    // Another task may be writing the recording to its file. Wait until it has finished, because it could
+    // create the file again after the file is deleted here.
     auto turn = co_await writing.take(runtime);
     take.reset();
     waits = false;

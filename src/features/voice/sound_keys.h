@@ -26,11 +26,12 @@ class SoundKeys {
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
     // Like `press`, but for a mouse click. If the page has ignored an earlier key press for the same action,
-    // the time of that key press is still stored. It is deleted first, so that the click does not count as
-    // old.
+    // the time of that key press is still stored. This function forgets that time. Otherwise the click would
+    // be treated as an old key press.
     void click(const std::string& action, const std::string& window, std::int64_t time);
-    // For a key that none of our pages has received. If the key mutes, this mutes at once. If the key opens
-    // something, this returns false, and the main window's page has to handle the key.
+    // Call this for a key that none of our pages has received. If the key mutes, this function mutes at once
+    // and returns true. If the key would turn the microphone or the sound on, this returns false, and the
+    // main window's page has to handle the key.
     bool close_at_once(const std::string& action);
     // For a key that the page in `window` has received, too. Mutes only if that page hangs.
     void leave_to_page(const std::string& action, const std::string& window);
@@ -45,9 +46,9 @@ class SoundKeys {
     void apply(const std::string& action, bool mutes);
 
     TabRegistry& tabs;
-    std::set<std::string> left;  // actions that wait for a page's answer
-    // For each action: when the user pressed its key, until a page handles the key. If a window hangs, its
-    // page gets the key late and reports a time that is too late.
+    std::set<std::string> left;  // muting keys that a page has received but not handled yet
+    // For each action: when the user pressed its key. The time is deleted when a page handles the key. If the
+    // page hangs, it handles the key late and reports a later time, so the time from here is used.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;                // the window whose page hangs

@@ -59,8 +59,9 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // A key that is already held was not pressed for this action, so it is ignored until the user presses it
-    // again. `ignore_held_actions` does the same for keys that were not watched before.
+    // If the user already holds the keys of a new hotkey, they did not press them for its action. So the
+    // hotkey works only after the user has released the keys and pressed them again. `ignore_held_actions`
+    // does the same for keys that were not watched before.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -201,10 +202,11 @@ bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>
     });
 }
 
-// Whether the user presses this key to talk or whisper. If the key was part of a longer whisper key, it does
-// not count until it is pressed anew: after Ctrl+F8 the user may release Ctrl first, but does not mean F8. A
-// whisper that began before the longer key was pressed continues. Shortcuts of the desktop always count,
-// because the desktop checks this itself.
+// Whether the user presses this key to talk or to whisper.
+// A key may be part of a longer whisper key, like F8 of Ctrl+F8. After Ctrl+F8 was pressed, F8 alone does not
+// count until it is released and pressed again, because the user may simply release Ctrl first. If the
+// whisper of F8 began before that, it continues.
+// Shortcuts of the desktop always count, because the desktop itself tells them apart.
 bool TalkKeys::counts_as_pressed(const Binding& binding) {
     if (!is_down(binding))
         used_up.erase(binding.id);
@@ -214,15 +216,17 @@ bool TalkKeys::counts_as_pressed(const Binding& binding) {
 }
 
 void TalkKeys::follow_keys() {
-    // While the X server hangs, the program cannot see that a key is released. So push-to-talk ends. A
-    // whisper continues, because after its end everybody would hear the user.
+    // While the X server hangs, the program cannot see whether a key is released. So push-to-talk ends, to be
+    // safe. A whisper continues: if it ended, everybody would hear what is meant for a few people.
     bool talks = push_to_talk && counts_as_pressed(*push_to_talk) && !pressed.screen_hangs;
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (counts_as_pressed(binding)) held.push_back(binding.id);
-    // Pages call `set_ptt_held`, too, so call it here only if the push-to-talk key has changed. One key may
-    // both talk and whisper. Then the whisper must begin before the microphone opens, and end after it has
-    // closed. Otherwise the whole channel would hear the user for a moment.
+    // Call `set_ptt_held` only if the push-to-talk key was pressed or released, because pages call this
+    // function, too.
+    // The same key may be used to talk and to whisper. Then the whisper must begin before the microphone
+    // opens, and end after the microphone has closed. Otherwise the whole channel would hear the user for a
+    // moment.
     bool talk_changes = std::exchange(talk_pressed, talks) != talks;
     if (talk_changes && !talks) engine.set_ptt_held(false);
     whispers.hold(std::move(held));

@@ -40,7 +40,8 @@ class TalkKeys {
         std::set<std::string> written;  // actions whose keys would type text into the focused field
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
-    // Called for a hotkey that the page in front receives as well. That page then handles the key.
+    // Called for a hotkey if the page in the focused window receives the key, too. Then that page handles the
+    // key.
     std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
     // Call this when the user begins or stops choosing a key in a page. Meanwhile all hotkeys are off, and
@@ -110,7 +111,8 @@ class TalkKeys {
     ValuesByOwner<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
-    std::set<KeyCode> watched, fresh;  // `fresh`: newly watched, until the keyboard first reports them
+    // All watched keys. `fresh` are those whose state the keyboard has not reported yet.
+    std::set<KeyCode> watched, fresh;
     std::uint64_t watches = 0;
     struct HeldKeys {
         std::set<std::string> ids;

@@ -14,8 +14,9 @@
 namespace kq {
 namespace {
 
-// A person who whispers from a channel that the user cannot see. The name always gets a mark: the user cannot
-// look the person up in the tree, and could take them for somebody who is there.
+// Describes a person who whispers from a channel that the user cannot see. The beginning of the person's
+// unique id is always added to the nickname. Otherwise the user could take them for somebody in the channel
+// tree who has the same nickname.
 Json whisperer_json(const std::string& connection_id, const PropertyMap& whisperer) {
     constexpr std::size_t longest_name = 100;
     auto unique_id = prop_text(whisperer, "client_unique_identifier");
@@ -102,8 +103,8 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         });
     keys.changed = whispers.changed = [this] { show_state(); };
     keys.close_microphone = [this] {
-        // With push-to-talk, the microphone transmits nothing while the user holds no key. So it need not be
-        // muted then.
+        // With push-to-talk, the microphone transmits only while the user holds the key. If no key is held,
+        // there is no need to mute it.
         if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
     };
     add_sound_requests(router, *this);
@@ -186,8 +187,8 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // A muted microphone may open again by itself: when the user turns the sound on, or is no longer away.
-    // This closes such a microphone, too.
+    // A muted microphone can open without a click on it: when the user turns the sound on, or is no longer
+    // away. So such a microphone counts as open here, and is closed, too.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
         const auto now =

@@ -39,15 +39,16 @@ class Whispers {
     // ends or the owner passes null. `target` has the form that pages use. Its client numbers are those on
     // the server in "connectionId", or, without "connectionId", on the server that hears the user.
     void choose_target(const Scope& owner, Json target);
-    Json target() const;  // during a whisper the whisper's target, else the newest choice
+    // whom the present whisper reaches; without a whisper, the people who were chosen last
+    Json target() const;
     // Any page of ours may end a whisper that another has begun.
     void start();  // whispers to the chosen target
     void stop();
 
     void set_keys(std::map<std::string, WhisperKey> keys);  // by the key's id
-    // Sets which whisper keys the user holds now. The first pressed key begins a whisper. If several are
-    // pressed at once, the first one in the list counts. Other keys wait until this whisper has ended. Then
-    // the next whisper begins at once, so that no word in between reaches everybody.
+    // Sets which whisper keys the user holds now. A whisper lasts until its key is released. If the user
+    // still holds another whisper key then, its whisper begins at once, so that no word in between reaches
+    // everybody. If several keys are pressed at the same time, the whisper of the first one in `ids` begins.
     void hold(std::vector<std::string> ids);
     bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
     // The people whom the present whisper reaches, also when they come, go or get other client numbers. None
@@ -73,7 +74,8 @@ class Whispers {
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
     void keep_lists();
     void begin(const std::string& id);
-    void begin_next_or_stop();  // begins the whisper of the next held key, or stops
+    // if the user holds another whisper key, begins its whisper; otherwise ends whispering
+    void begin_next_or_stop();
     // Whispers to the members of the audience who are there. If there are none, nobody hears the user, rather
     // than everybody.
     void whisper_to(const Target& target, std::uint64_t wanted);
@@ -84,7 +86,7 @@ class Whispers {
     std::map<std::string, WhisperKey> keys;
     std::vector<std::string> held;
     ValuesByOwner<Target> targets{[this] { changed(); }};
-    Target held_target;  // of the present or the last whisper
+    Target held_target;  // whom the present whisper reaches, or the last one if there is none now
     std::string source;  // what started the present whisper: the id of a key or list; may be empty
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
     Time complain_at;  // no further error before this time: users press the key repeatedly

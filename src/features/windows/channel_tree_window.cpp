@@ -11,8 +11,9 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    // True = the user closes the tree's own window, so the tree returns to the main window. False = the
-    // window closes because the program ends, so the tree has its own window again at the next start.
+    // The channel tree can have its own window. True = the user closes that window, so the tree returns to
+    // the main window. False = that window closes because the program ends, so it opens again at the next
+    // start.
     bool docks = false;
     bool is_end_of_session = false;  // the desktop session ends, so the stored setting must not change
 };

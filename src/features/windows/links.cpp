@@ -59,8 +59,8 @@ Task<> offer_mail(Windows& windows, std::string address) {
     co_return Result<>();
 }
 
-// Links open one after the other. The browser may take seconds to open the preview window, and until then
-// another link would find no window and open a second one.
+// Opens one link at a time. The browser may take seconds to open the preview window. If the user clicked on a
+// second link meanwhile, it would not find that window yet and would open another one.
 struct PreviewOpens {
     Semaphore turns{1};
 };

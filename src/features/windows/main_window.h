@@ -4,7 +4,8 @@
 
 namespace kq {
 
-Task<> open_main_window(Windows& windows);  // stays hidden until it is brought to the front
+// the window stays hidden until `focus_main_window` or `show_main_unasked` shows it
+Task<> open_main_window(Windows& windows);
 Task<> focus_main_window(Windows& windows);
 // Shows the main window without a click of the user: it appears behind the active window, and does not take
 // the keyboard focus. With `calls` it asks for attention in the taskbar.

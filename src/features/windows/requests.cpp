@@ -53,12 +53,13 @@ void add_window_requests(Router& router, Windows& windows) {
                  .parameters = {{"page", settings_page}},
                  .background = "#23272e"});
 
-    // Adds a request that `work` answers at once.
+    // Registers a request handler: the result of `work` is the answer.
     auto answer = [&](std::string channel, auto work) {
         router.add(std::move(channel),
                    [&windows, work](IpcRequest& request) -> Task<Json> { co_return work(windows, request); });
     };
-    // Adds a request that is answered when the task is done: with `reply`, or with the task's error.
+    // Registers a request handler that runs a task. After the task, the answer is `reply`, or the task's
+    // error.
     auto perform = [&](std::string channel, auto task, Json reply = ok) {
         router.add(std::move(channel), [&windows, task, reply](IpcRequest& request) -> Task<Json> {
             CO_TRY(co_await task(windows, request));
@@ -92,8 +93,8 @@ void add_window_requests(Router& router, Windows& windows) {
         set_locale(language.empty() ? system_locale() : resolve_language(language));
         auto code = current_locale();
         emit_event(all.events, "app:on-application-language-changed", {{"language", code}});
-        // Set the windows' titles again only if the language has really changed. Every new page sends its
-        // language, and this must not replace the title that its window has just got.
+        // Every new page sends its language, even if the language has not changed. In that case, do not reset
+        // the titles of the windows: this would replace the title that the new page's window has just got.
         if (code != before) retitle_windows(all);
         return Json{{"ok", true}, {"language", code}};
     });

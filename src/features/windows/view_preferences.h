@@ -19,8 +19,8 @@ ViewChange change_view_preferences(Settings& settings, const Json& patch);
 // of the channel tree.
 Task<Json> patch_view_preferences(Windows& windows, Json patch);
 
-// Opens the windows that were open when the program ended. With `unasked` (the program starts hidden, or
-// after an update) no window takes the keyboard focus.
+// Opens the windows that were open when the program last ended. `unasked` is true if the program starts
+// hidden, or after an update. Then no window takes the keyboard focus.
 Task<> restore_windows(Windows& windows, bool unasked);
 
 }  // namespace kq

@@ -70,7 +70,8 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
     while (!windows.open.insert(label).second) {
         if (auto state = co_await windows.desktop.window_state(label)) co_return state;
-        windows.open.erase(label);  // the window could not be opened, or has just closed
+        // the window could not be opened or has just closed, so its label is free again
+        windows.open.erase(label);
     }
     co_return std::nullopt;
 }
@@ -81,8 +82,8 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // Bind the window to its tab only after `find_or_reserve`. A window of the same kind may close during
-    // that call, and would remove the new binding.
+    // Bind the window to its tab only after `find_or_reserve`. During that call, an old window with the same
+    // label may close. This removes the binding of the label, and would remove the new binding, too.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);

@@ -72,9 +72,9 @@ struct Windows {
 
     Changes language;  // of the texts in windows, menus and the panel
 
-    // The pages that show an important question, each with its window's label. No plugin's window may cover
-    // such a question, because the user's safety depends on reading it. If a page only has a password field,
-    // its label here is "". Plugins may cover such a page, but must not take the keyboard focus.
+    // Pages that show a question on which the user's safety depends, each with the label of its window. No
+    // plugin's window may cover such a question. If a page only has a password field, its label here is "".
+    // Plugins may cover such a page, but must not take the keyboard focus from it.
     Changes questions_changed;
     ValuesByOwner<std::string> protected_questions{[this] { questions_changed.tell(); }};
     bool has_protected_question() const { return !protected_questions.all().empty(); }
@@ -98,12 +98,15 @@ struct WindowRequest {
     std::string title_key;                       // the key of a translated text
     std::string title = {};                      // in place of `title_key`: a name, which is not translated
     std::optional<std::string> connection = {};  // binds the window to this tab, "" to none
-    std::optional<Size> size_if_open = {};       // a new window takes the size of its kind
+    // the new size if the window is already open; a new window has the size of its kind
+    std::optional<Size> size_if_open = {};
     bool owned_by_main = false;
     bool hidden = false;
-    bool takes_focus = true;            // when it comes up
-    bool only_closable = false;         // neither to be minimised nor to be maximised
-    std::function<void()> at_end = {};  // called when the window closes, if this request has opened it
+    // whether the window gets the keyboard focus when it opens or comes to the front
+    bool takes_focus = true;
+    bool only_closable = false;  // neither to be minimised nor to be maximised
+    // called when the window closes, but only if this request has opened the window
+    std::function<void()> at_end = {};
 };
 
 // The request for most windows: it has the title of the window's kind, and its label as the route.
@@ -113,8 +116,9 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 // requests at the same time open only one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
-// Returns the state of the window with this label. nullopt = there is none, and the label is now reserved.
-// The caller must then open the window at once: other callers now expect the window to exist.
+// Returns the state of the window with this label. If there is no such window, this reserves the label and
+// returns nullopt. Then the caller must open the window at once, because other callers already expect it to
+// exist.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
