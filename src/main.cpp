@@ -213,7 +213,7 @@ int main(int argc, char** argv) {
     WindowThread window_thread(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
         // The user has started the program a second time, and this process should open a window for them. If
-        // its main thread hangs, it cannot do that, and refuses.
+        // its main thread hangs, it cannot open a window, so return false.
         if (!window_thread.responds_in_time()) return false;
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(handle_second_start(program, handed_over)); });
@@ -247,6 +247,7 @@ int main(int argc, char** argv) {
     desktop.reset();
     application.reset();  // waits until all data that pages have stored are on the disk
     finish_log();
-    // Ends without the destructors of waiting tasks. They own nothing that must be cleaned up.
+    // `quick_exit` does not run the destructors of tasks that still wait. That is safe, because these tasks
+    // own nothing that must be cleaned up.
     std::quick_exit(code);
 }

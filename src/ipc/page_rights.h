@@ -51,15 +51,16 @@ struct PageWorld {
     // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
     // Demo". Empty = the page must not open such dialogs.
     std::string file_dialog_title;
-    // Called before a file dialog opens that the user has not requested. It waits until the dialog may take
-    // the keyboard focus. Not set = the dialog opens at once. Runs on the runtime thread.
+    // If a page starts a download, a dialog asks the user where to save the file. This function is called
+    // before that dialog opens, and waits until the dialog may take the keyboard focus. Not set = the dialog
+    // opens at once. Runs on the runtime thread.
     std::function<boost::asio::awaitable<void>()> wait_for_dialog;
     // The icon for the world's windows and dialogs, like "/brand/plugin-128.png". The desktop then shows them
     // as windows of another program, even if their titles pretend otherwise. Empty = our own icon.
     std::string icon;
     std::string script;  // runs before the scripts of each page, but not in frames
-    // Answers `prompt()` on a page from the origin. It runs on the main thread, and all pages wait until it
-    // has finished.
+    // Returns the answer when a page from `origin` calls JavaScript's `prompt()`. Runs on the main thread,
+    // and all pages wait until it has finished.
     std::function<std::string(const std::string& question)> answer_prompt;
     bool logs = false;  // write the pages' console messages to the log; those of our own pages always are
     // If set, receives the console messages instead of the log: those of scripts, and the browser's own

@@ -26,7 +26,8 @@ int next_pipe() {
     return head ? *reinterpret_cast<int*>(CMSG_DATA(head)) : -1;
 }
 
-// Do not call `recv` for 0 bytes, because it would still wait for data.
+// Reads exactly `size` bytes. If `size` is 0, `recv` must not be called, because it would still wait for
+// data.
 bool read_all(int pipe, void* target, std::size_t size) {
     return size == 0 || ::recv(pipe, target, size, MSG_WAITALL) == ssize_t(size);
 }

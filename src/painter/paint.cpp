@@ -24,7 +24,8 @@ void begin(QImageReader& reader, QBuffer& file, const char* kind) {
 // Removes the texts from a PNG. The reader would unpack all of them before the first pixel, and 2 MB of them
 // can become gigabytes.
 QByteArray without_texts(const std::string& png) {
-    // after these bytes come chunks: length, name of four letters, data, checksum
+    // The length of the signature at the beginning of a PNG. Chunks follow, each with a length, a name of
+    // four letters, data and a checksum.
     constexpr std::size_t head = 8;
     QByteArray rest(png.data(), head);
     for (std::size_t at = head; at + 12 <= png.size();) {
@@ -87,7 +88,8 @@ DrawingSize size_of(RsvgHandle* drawing) {
     RsvgRectangle box{};
     rsvg_handle_get_intrinsic_dimensions(drawing, &has_width, &width, &has_height, &height, &has_box, &box);
     has_box = has_box && box.width > 0 && box.height > 0;
-    // The SVG library uses the same numbers for the units as `length_units`, but returns 50 percent as 0.5.
+    // Returns the number as it is written in the drawing. The SVG library returns 0.5 for "50%", so
+    // percentages are multiplied by 100.
     auto number = [](const RsvgLength& length) {
         return length.length * (length.unit == RSVG_UNIT_PERCENT ? 100 : 1);
     };

@@ -20,8 +20,9 @@ struct AudioDevices {
     std::vector<std::string> outputs;
     std::string default_input;  // empty = no default device
     std::string default_output;
-    std::set<std::string> muted_inputs;  // muted, or at 0 %, in the system's mixer
-    bool program_is_muted = false;       // the system's mixer mutes everything that this program records
+    // devices that are muted in the system's mixer, or have the volume 0 % there
+    std::set<std::string> muted_inputs;
+    bool program_is_muted = false;  // the system's mixer mutes everything that this program records
     // Devices with sockets into which nothing is plugged.
     std::set<std::string> unplugged_inputs, unplugged_outputs;
     std::set<std::string> bluetooth_outputs_alone;  // headsets whose microphone cannot be used now
@@ -43,7 +44,8 @@ class AudioStream {
     virtual AudioFormat format() const = 0;
     virtual bool runs() const { return true; }  // false while the device is starting, or delivers no sound
     virtual void wake() {}                      // call this if there is sound to play again, see `Play`
-    // While a loudspeaker rests, its device may be switched off if this is true. `wake` then takes longer.
+    // `true` allows the system to switch off the loudspeaker's device while only silence is played. `wake`
+    // then takes longer.
     virtual void allow_sleep(bool) {}
 };
 
@@ -53,8 +55,9 @@ class AudioStream {
 // `Record` returns false if the user has said nothing for a long time. Until it returns true again, the
 // stream may deliver larger blocks, so that the processor can sleep.
 using Record = std::function<bool(std::span<const float> samples, AudioFormat format)>;
-// Writes all samples. Returns false if it has written silence and expects no sound soon. The stream may then
-// play silence by itself until `wake` is called, so that the processor can sleep.
+// Fills `samples` with the sound to play. Returns false if this is only silence and no sound is expected
+// soon. The stream may then play silence without calling this function, until `wake` is called. So the
+// processor can sleep.
 using Play = std::function<bool(std::span<float> samples, AudioFormat format)>;
 // Called once if the stream fails.
 using StreamLost = std::function<void(std::string reason)>;

@@ -53,8 +53,9 @@ enum class CaptureEnd { source_closed, failed };
 struct CaptureEvents {
     // The pixels are valid only during the call. The time is when they were visible on the screen.
     std::function<void(Pixels, std::chrono::steady_clock::time_point)> frame;
-    std::function<void(bool hidden)> hidden;  // while a window is minimised, its last picture stays
-    std::function<void(CaptureEnd)> closed;   // called once, as the last callback
+    // called when a window is minimised or restored; a minimised window keeps its last picture
+    std::function<void(bool hidden)> hidden;
+    std::function<void(CaptureEnd)> closed;  // called once, as the last callback
 };
 
 // Captures a screen or a single window, with the mouse pointer. Other windows in front of a captured window

@@ -266,8 +266,9 @@ class DesktopCapture : public Capture {
     static void format_chosen(void* data, std::uint32_t id, const spa_pod* param) {
         auto& self = *static_cast<DesktopCapture*>(data);
         if (id != SPA_PARAM_Format) return;
-        // In newer versions of PipeWire, only a missing format tells that the source has closed. The format
-        // is also missing for a moment before each change of size, so wait a little.
+        // If the source has closed, newer versions of PipeWire only report that there is no format. But they
+        // report the same for a moment before each change of the picture's size. So the source counts as
+        // closed only if no new format arrives within `patience_without_source`.
         self.closed_at = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
         if (!param) return;
         spa_format_video_raw_parse(param, &self.format);

@@ -197,7 +197,9 @@ class DesktopKeyboard : public Keyboard {
             sd_bus_get_timeout(bus, &until);
             until = std::min(until, list_due);
         }
-        int patience = !bus && had_bus ? 2000 : -1;  // milliseconds
+        // In milliseconds. If the connection to the D-Bus is lost, try again after two seconds. Otherwise
+        // wait for the next event.
+        int patience = !bus && had_bus ? 2000 : -1;
         if (until != never) {
             auto time = now();
             patience = until > time ? int((until - time + 999) / 1000) : 0;
@@ -255,8 +257,9 @@ class DesktopKeyboard : public Keyboard {
         version = 0;
         forget_session();
         report();
-        // The portal's backend may still be running. It refuses a second session with the same name, so open
-        // a new D-Bus connection.
+        // If the portal has restarted, its backend may still run and know the old session. The backend would
+        // refuse a new session with the same name. So open a new D-Bus connection: the old session ends with
+        // the old connection.
         *now ? void(begins_anew = true) : start_again(name);
     }
 
@@ -272,9 +275,10 @@ class DesktopKeyboard : public Keyboard {
                                  on<&DesktopKeyboard::log_refusal>, this, "su", name.c_str(), 0);
     }
 
-    // Treats all pressed keys as released, because the desktop will not report their release. First it
-    // reports that the shortcuts have no keys at all. This shows that a whisper key was lost, not released.
-    // The microphone is then muted, so that the channel does not hear the rest of the whisper.
+    // Treats all pressed keys as released, because the desktop will not report their release.
+    // First this reports that no shortcut has any keys, and then the real keys again. So the program sees
+    // that it has lost track of a held whisper key, and that the user has not released it. It mutes the
+    // microphone, because otherwise the whole channel would hear the rest of the whisper.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;
@@ -429,8 +433,8 @@ class DesktopKeyboard : public Keyboard {
             return true;
         });
         if (is_new && !session.empty() && state.keys.empty()) ask_list();
-        // Bind the shortcuts only if the desktop does not know all of them. If a known shortcut has no keys,
-        // the user has removed them.
+        // Bind the shortcuts only if one of them is missing in the desktop's list. If a shortcut is in the
+        // list but has no keys, the user has removed its keys on purpose.
         if (is_list && !std::ranges::all_of(current.shortcuts,
                                             [&](auto& shortcut) { return known.contains(shortcut.id); }))
             bind();
@@ -479,14 +483,16 @@ class DesktopKeyboard : public Keyboard {
     bool had_bus = false;
     Watch current;
     std::uint32_t version = 0;  // version of the portal; 0 = no portal
-    bool is_asking = false;     // the portal has not yet answered which version it has
+    bool is_asking = false;     // the program has asked for the portal's version and has no answer yet
     std::string session, request;
-    // Until this time the desktop may answer which shortcuts it knows. `never` = the program has not asked.
+    // The program has asked the desktop which shortcuts it already knows. If there is no answer by this time,
+    // the program binds all shortcuts. `never` = the program is not waiting for an answer.
     std::uint64_t list_due = never;
     int requests = 0;
     std::vector<Shortcut> offered;  // the shortcuts of the last request
     std::set<std::string> lost_services;
-    // When each backend of the portal was last restarted.
+    // When the program last restarted each backend of the portal. This prevents a second restart within a
+    // minute.
     std::map<std::string, std::chrono::steady_clock::time_point> started_again;
     bool begins_anew = false;  // open a new D-Bus connection in the next round
     bool is_unknown = false;   // the portal has refused the program, since it is not registered

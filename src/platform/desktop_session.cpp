@@ -7,8 +7,9 @@
 
 namespace kq {
 
-// If the D-Bus itself hangs, `sd_bus_call` would wait for a minute and a half, so the call is asynchronous. A
-// flush at the end would wait as long, so the connection is closed without one.
+// Asks the desktop whether the session is ending, but waits at most a second. If the D-Bus hangs,
+// `sd_bus_call` would wait for a minute and a half, so the call is asynchronous. The connection is closed
+// without a flush, because a flush could wait as long.
 bool is_session_ending() {
     using std::chrono::steady_clock, std::chrono::microseconds;
     using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_close_unref(bus); })>;

@@ -51,7 +51,8 @@ std::vector<DesktopWindow> read_desktop_windows() {
     auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
     auto list = ask_property(screen, root, stack, longest_list).answer();
 
-    // Send all requests before waiting for the first reply, which is faster.
+    // Send the requests for all windows before reading the first reply. This is faster than waiting for each
+    // reply in turn.
     struct Asked {
         AskedProperty name, old_name, process;
     };

@@ -67,8 +67,8 @@ class Keyboard {
     virtual void program_is_registered() {}
 };
 
-// On Wayland, programs cannot watch keys. The keyboard then never reports a pressed key, but it may offer
-// shortcuts.
+// Creates the keyboard for the user's desktop. On Wayland, programs cannot watch keys. There the keyboard
+// never reports a pressed key, but the desktop may offer shortcuts.
 std::unique_ptr<Keyboard> make_keyboard();
 std::unique_ptr<Keyboard> make_desktop_keyboard();  // offers shortcuts only
 

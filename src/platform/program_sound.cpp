@@ -122,7 +122,9 @@ class ProgramRecordings : public ProgramSound {
             if (!plays) return surplus.begin_again();
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] += kept[i];
             drop(mixed.size());
-            drop(surplus.after_turn(kept.size()));  // the other program's clock may run faster than ours
+            // The other program's clock may run faster than ours, so sound piles up in the buffer. Drop what
+            // is too much.
+            drop(surplus.after_turn(kept.size()));
         }
         void drop(std::size_t samples) {
             kept.erase(kept.begin(), kept.begin() + std::ptrdiff_t(samples & ~std::size_t(1)));

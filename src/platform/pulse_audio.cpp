@@ -17,14 +17,15 @@ constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 
-// With small buffers, speech arrives quickly. If a machine is too slow, the buffer grows step by step. The
-// machine may only have been busy for a moment, so the buffer shrinks again: by one step at the beginning of
-// each word, after some time without trouble.
-//
-// The sound server serves the device in periods. A period is (buffer - 2 * portion) / 2, which PipeWire
-// rounds down to a power of two in samples. With the smallest buffer that is (32 - 2 * 5) / 2 = 11 ms, so 512
-// samples. Shorter periods would wake every program with sound more often, and whenever one of them is late,
-// a piece of a word is lost.
+// The buffer for sound that is played. A small buffer plays speech with little delay, but a slow computer may
+// not fill it in time. Each time the buffer runs empty, it grows by `buffer_step`. The computer may only have
+// been busy for a moment. So if the buffer has not run empty for the time `calm`, it shrinks by one step when
+// the next word begins.
+// With `smallest_buffer`, the sound server passes sound to the device every 512 samples, which is about 11
+// ms. If it did so more often, every program with sound would have to wake up more often, and a piece of a
+// word would be lost whenever one of them is late.
+// PipeWire calculates this period as (buffer - 2 * portion) / 2, here (32 - 2 * 5) / 2 = 11 ms, and rounds it
+// down to a power of two in samples.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
@@ -34,9 +35,9 @@ constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t pause_portion = 3 * speech_portion;  // the length while the user is silent
 
-// While only silence is played, the buffer is much larger, so that the processor can sleep. It holds two
-// portions and another 43 ms. With these 43 ms, the sound server serves the device in periods of 1024
-// samples. Without them, it would serve the device as often as possible.
+// While only silence is played, the buffer holds about a second, so that the processor can sleep: two
+// portions of half a second, and another 43 ms. Because of these 43 ms, the sound server passes sound to the
+// device every 1024 samples. Without them, it would do so as often as possible.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -44,8 +45,9 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// Closes the connection after a timeout, and a new one is opened later. A server that has hung would still
-// run all old requests, even if their callers no longer wait. It drops them if the client disconnects.
+// After a timeout, this closes the connection to the sound server, and a new one is opened later. The server
+// may have hung. When it works again, it would carry out all old requests, although nobody waits for them any
+// more. Closing the connection makes the server drop them.
 bool leave_after_timeout(pa_context* context) {
     if (pa_context_errno(context) != PA_ERR_TIMEOUT) return false;
     pa_context_disconnect(context);
@@ -115,12 +117,12 @@ class Lock {
 
 class PulseStream;
 
-// All open streams, and a function with which they request a new list of devices.
+// All open streams. They call `look_at_devices` when the list of devices must be read again.
 struct OpenStreams {
     std::vector<PulseStream*> all;
     std::function<void()> look_at_devices;
-    // True for PipeWire, which reports when a stream plays again after its buffer was empty. PulseAudio does
-    // not report this.
+    // Whether the server reports that a stream plays again after its buffer was empty. PipeWire does,
+    // PulseAudio does not.
     bool tells_starts = false;
 };
 
@@ -173,8 +175,8 @@ class PulseStream : public AudioStream {
         return state() == PA_STREAM_READY && !has_stopped;
     }
 
-    // First the buffer shrinks, and then the silence in it is deleted. In the other order, the server would
-    // first fill the large buffer again, and the next word would have to wait.
+    // Ends the silence, so that the next word is played without delay. The buffer must shrink before the
+    // silence in it is deleted. Otherwise the server would first fill the large buffer again.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;
@@ -223,8 +225,8 @@ class PulseStream : public AudioStream {
 
     pa_stream_state_t state() const { return pa_stream_get_state(stream); }
 
-    // The stream is open now. From here on `lost` reports a failure, and not the function that opens the
-    // stream.
+    // Call this when the stream is open. If it fails later, `lost` is called. Earlier errors are returned by
+    // the function that opens the stream.
     void has_started() {
         started = true;
         moved();
@@ -348,9 +350,9 @@ class PulseStream : public AudioStream {
         }
     }
 
-    // If PipeWire's main thread is held up, PipeWire may no longer know how much sound is buffered. It
-    // reports an empty buffer, but then waits for ever because it thinks that there is enough sound. So flush
-    // the buffer again and again until it plays.
+    // If PipeWire's main thread is delayed, PipeWire may lose count of the buffered sound. It then reports an
+    // empty buffer, but never asks for more sound, because it thinks that there is enough. So flush the
+    // buffer several times a second until the stream plays again.
     void wait_for_start() {
         stop_waiting_for_start();
         missed_start = pa_context_rttime_new(
@@ -358,7 +360,8 @@ class PulseStream : public AudioStream {
             [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
                 auto self = static_cast<PulseStream*>(data);
                 if (self->state() != PA_STREAM_READY) return self->stop_waiting_for_start();
-                // A flush always empties the buffer. That does not prove that the buffer is too small.
+                // The flush empties the buffer. This must not count as a sign that the buffer is too small,
+                // so ignore an empty buffer during the next second.
                 self->settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
                 done(pa_stream_flush(self->stream, nullptr, nullptr));
                 self->wait_for_start();
@@ -407,9 +410,9 @@ class PulseStream : public AudioStream {
     Record record;
     pa_usec_t recorded_at = 0;  // when the last sound arrived
     pa_usec_t buffer_time = smallest_buffer;
-    pa_usec_t dry_at = 0;  // when the buffer was last empty
+    pa_usec_t dry_at = 0;  // when the buffer last ran empty because it was too small
     bool started = false;
-    pa_usec_t settled_at = 0;  // an underrun before this time does not mean that the buffer is too small
+    pa_usec_t settled_at = 0;  // if the buffer runs empty before this time, it does not grow
     bool resting = false, sleeps = false;
     pa_usec_t resting_since = 0;            // since when the loudspeaker has played only silence
     pa_operation* shrinking = nullptr;      // the request that shrinks the buffer after `wake`

@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// A buffer holds some sound in reserve, in case the next sound arrives late. If a part of the reserve is
-// never needed, it only delays all later sound. This class calculates how large that part is. It counts
-// samples, with left and right in turn.
+// A buffer holds some sound in reserve, in case the next sound arrives late. But a reserve that is never
+// needed only causes a delay. This class calculates how much of the reserve can be dropped. All numbers are
+// samples, and left and right samples count separately.
 class SoundSurplus {
   public:
     explicit SoundSurplus(int turns_a_second) : turns_a_second(turns_a_second) {}

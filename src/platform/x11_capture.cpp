@@ -29,11 +29,10 @@ constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon 
 constexpr auto time_to_draw = 100ms;  // time for a program to draw the parts of its window that were covered
 constexpr int wanted_icon = 32;
 
-// The picture of a single window with its frame.
-//
-// Without a compositor, the X server stores only the visible parts of a window. After the request to store
-// the whole window, its hidden parts first show the windows that cover them. That changes when the program
-// has drawn them again.
+// Captures a single window with its frame.
+// Without a compositor, the X server stores only the visible parts of a window. This class makes the server
+// store the whole window. At first, the parts that were covered still show the windows in front of them,
+// until the program has drawn these parts again.
 class WindowPicture {
   public:
     WindowPicture(X11Pictures& pictures, xcb_window_t window)
@@ -168,8 +167,8 @@ class WindowPicture {
         return hidden;
     }
 
-    // Covers the hidden parts with a black window for a moment. After that, the program has to draw them
-    // again.
+    // Makes the program draw these parts of its window again: covers them with a black window, and removes
+    // that window at once.
     void blacken(xcb_xfixes_region_t parts) {
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         if (size) {
@@ -304,7 +303,8 @@ class X11Capture : public Capture {
         }
     }
 
-    // Waits for the next event. With `time`, waits for exactly that long, unless the capture is stopped.
+    // Without `time`, waits for the next event. With `time`, waits for exactly that long, whatever events
+    // arrive. If the capture is stopped, the wait ends early.
     void wait(std::optional<Clock::duration> time) {
         pollfd ready[] = {{wake_up, POLLIN, 0}, {xcb_get_file_descriptor(connection), POLLIN, 0}};
         xcb_flush(connection);
@@ -380,8 +380,8 @@ class X11Capture : public Capture {
         return true;
     }
 
-    // Captures the window again, together with its new frame. A new window manager has given the window
-    // another frame, or the window manager has ended and the window has no frame.
+    // Call this when the captured window has got another frame from a new window manager, or has lost its
+    // frame because the window manager has ended. Captures the window again, with its present frame.
     bool take_new_frame() {
         xcb_damage_destroy(connection, damage);
         window.emplace(*screen, client);

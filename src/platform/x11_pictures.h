@@ -59,7 +59,7 @@ class X11Pictures {
     const xcb_screen_t* screen;
     std::unique_ptr<xcb_xfixes_get_cursor_image_reply_t, XcbFreed> shape;
 
-    bool shares_memory;  // shares memory with the server; otherwise the server sends each picture
+    bool shares_memory;  // true = the server writes pictures into shared memory; false = it sends them
     xcb_shm_seg_t segment = XCB_NONE;
     std::size_t size = 0;
     std::unique_ptr<xcb_get_image_reply_t, XcbFreed> sent;

@@ -28,8 +28,9 @@ constexpr std::size_t max_entries = 100'000;
 constexpr std::size_t max_properties = 1'000,
                       // limits for one entry; real entries have only some dozens of properties
     longest_name = 256;
-// The name and the inherited properties are copied into each entry. Without this limit, a long first entry
-// could fill the memory.
+// Each entry gets a copy of the command's name and of some properties of the first entry. If the first entry
+// is long and there are many others, these copies could fill the memory. This is the limit for all copies
+// together.
 constexpr std::size_t max_copied_bytes = 32 << 20;
 
 std::string_view cut(std::string_view& text, char separator) {

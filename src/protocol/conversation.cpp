@@ -11,17 +11,19 @@ using std::chrono::microseconds;
 
 constexpr std::size_t piece_header_size = 6;
 constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
-// in pieces; the receiver stores at most this many that arrive early
+// The largest number of pieces that may be on their way. The receiver does not store pieces that are further
+// ahead.
 constexpr std::uint64_t max_window = 256;
 // If the other side has not confirmed this many bytes, the connection is closed.
 constexpr std::size_t max_queued_bytes = 32 << 20;
-// Congestion control looks at the answers to this many pieces together. Only the quickest answer of such a
-// group counts, because it shows the delay of the network itself.
+// Congestion control measures the network's delay with groups of this many pieces. Only the quickest answer
+// of a group counts, because it is closest to the delay of the network itself.
 constexpr int group_size = 8;
 // the largest delay that our data may cause by filling queues in the network
 constexpr auto longest_queue = 20ms;
-// If a piece was sent this often without an answer, the connection is lost, but not before `least_patience`.
-// On a slow line the attempts follow each other quickly, while the line is still busy with other pieces.
+// If a piece was sent this often without an answer, the connection counts as lost, but not before
+// `least_patience` has passed. On a slow line, all attempts may be over while the line is still busy with
+// other pieces.
 constexpr int max_attempts = 25;
 constexpr auto least_patience = 45s;
 
@@ -93,8 +95,8 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 
 void Conversation::doubt(WireTime time, bool way_has_changed) {
     now = time;
-    // The connection is already being tested. Only a change of the network starts the test again, because
-    // attackers could fake all other reasons again and again.
+    // If a test is already running, only a change of the network starts it again. Attackers can fake all
+    // other reasons. If these started the test again, attackers could prevent it from ever ending.
     if (prove_life_by != WireTime::max() && !way_has_changed) return;
     doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
@@ -141,7 +143,9 @@ void Conversation::send_pieces() {
         payload += piece.bytes;
         send(PacketType::command, payload);
     }
-    if (lost) send_less(16);  // at least 16 pieces, because some lines lose packets all the time
+    // Pieces were lost, so allow fewer at once. But allow at least 16, because some lines lose packets all
+    // the time.
+    if (lost) send_less(16);
 }
 
 void Conversation::send_less(double at_least) {
@@ -224,8 +228,9 @@ void Conversation::read_acknowledgement(std::string_view payload) {
         mark(pieces[place]);
         last = place;
     }
-    // Fast retransmit: if three later pieces have arrived, this one is probably lost, so it is sent again at
-    // once. If answer times vary strongly, it may only be late, so wait longer.
+    // Fast retransmit: if three later pieces have arrived, but this one has not, it is probably lost. So it
+    // is sent again at once, without waiting for `resend_at`. If answer times vary strongly, the piece may
+    // only be late, so wait a little longer.
     for (std::size_t i = 0; i + 3 <= last; ++i)
         if (!pieces[i].arrived && now - pieces[i].sent_at >= ping + 2 * ping_deviation)
             pieces[i].resend_at = now;
@@ -251,7 +256,7 @@ std::uint64_t Conversation::stamp(WireTime time) const {
 void Conversation::read_pong(std::string_view payload) {
     ByteReader reader{payload};
     auto sent = reader.number(8), age = stamp(now) - sent;
-    // This pong does not answer any ping of ours.
+    // Ignore a pong that does not answer one of our recent pings.
     if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;
     learn_ping(microseconds(age));
     // Only the answer to a new ping proves that the other side still receives our packets. It may still send
@@ -310,7 +315,8 @@ void Conversation::keep_alive() {
         std::string payload;
         put_number(payload, stamp(now), 8);
         send(PacketType::ping, payload);
-        quickest_answer += 1ms;  // raise this value slowly, because the network's delay may have grown
+        // the network's delay may have grown since the quickest answer, so raise this value slowly
+        quickest_answer += 1ms;
         bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();
         next_ping = now + (is_anxious ? anxious_interval : ping_interval);
 

@@ -56,7 +56,8 @@ class Conversation {
     void read_piece(std::string_view payload);
     void read_stream(std::string_view bytes);
     void read_acknowledgement(std::string_view payload);
-    // the time as a ping contains it; the answer returns the same number
+    // The number that a ping contains: the time when it was sent. The pong returns the same number, which
+    // shows how long the answer took.
     std::uint64_t stamp(WireTime time) const;
     void read_pong(std::string_view payload);
     void learn_ping(Duration time);
@@ -75,8 +76,8 @@ class Conversation {
     double window = 10;      // how many unconfirmed pieces are allowed
     double slow_from = 256;  // above this size, the window grows only slowly
     WireTime last_shrink;
-    // If all pieces of a group were slow, a queue has formed somewhere in the network. It delays the voice,
-    // too.
+    // How long the quickest answer took: of all pieces, and of the present group. If even the quickest answer
+    // of a group was slow, a queue has formed somewhere in the network. This queue delays the voice, too.
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
     int group = 0;
 
@@ -88,7 +89,8 @@ class Conversation {
 
     // Members that detect a lost connection.
     WireTime last_received, next_ping;
-    // When `doubt` last began to test the connection, and until when the other side must answer.
+    // `doubted_at`: when the last test of the connection began. `prove_life_by`: when the connection counts
+    // as lost, unless the other side has answered by then.
     WireTime doubted_at, prove_life_by = WireTime::max();
     Duration ping, ping_deviation;
     bool ping_known = false;

@@ -18,7 +18,8 @@ constexpr std::size_t nonce_size = 16;
 constexpr std::size_t cookie_size = 24;
 constexpr std::size_t solution_size = 8;
 constexpr std::size_t sealed_key_size = PrivateKey::public_key_size + tag_size;
-// "hello" and "open" are padded, so that no answer is longer than its request
+// The client fills up "hello" and "open" with zeros to these sizes, so that the server's answers are never
+// longer than the client's packets.
 constexpr std::size_t hello_size = 80;
 constexpr std::size_t puzzle_size = header_size + nonce_size + 1 + cookie_size;
 constexpr std::size_t accept_size =

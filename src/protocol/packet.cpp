@@ -114,8 +114,8 @@ bool Opener::is_new(std::uint64_t id) const {
 
 void Opener::remember(std::uint64_t id) {
     if (id > highest_id) {
-        // Clear the bits of the ids between the old and the new highest id. They belonged to older packets,
-        // which are now too old to be accepted.
+        // `seen` is a ring, so ids that are now new share their bits with old packets. Clear these bits. The
+        // old packets are no longer accepted anyway.
         auto first = std::max(highest_id + 1, id < window ? 0 : id - window + 1);
         for (auto i = first; i < id; ++i) seen[i % window / 64] &= ~(std::uint64_t(1) << (i % 64));
         highest_id = id;

@@ -17,7 +17,7 @@ struct WhisperTargets {
 
 // 20 ms of a user's voice.
 struct VoicePacket {
-    // the talker; the server sets this id, so that clients cannot pretend to be others
+    // Who is talking. The server sets this id, so that clients cannot pretend to be others.
     std::uint16_t client_id = 0;
     std::uint16_t sequence = 0;  // each packet of a talker has the next number
     Codec codec = Codec::opus_voice;

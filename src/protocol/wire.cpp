@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 // attempts to solve the puzzle in one call, which take about a millisecond
 constexpr int attempts_at_once = 4096;
-// after this time begin again, because the server may have restarted and forgotten the puzzle
+// if the server does not answer within this time, the handshake begins again: the server may have restarted
 constexpr auto patience = 3s;
 constexpr int highest_puzzle_level = 20;  // takes a quarter of a second; real servers never ask for more
 

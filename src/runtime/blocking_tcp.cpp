@@ -24,11 +24,12 @@ std::unexpected<Error> socket_error(int code) {
     return system_error(code);
 }
 
-// Congestion control: how long data may wait in a queue in front of the line, and how fast a transfer becomes
-// slower or faster because of that. Some lines are slow without any queue, so a transfer always keeps a part
-// of its best rate.
+// Congestion control for large transfers. If data wait longer than `most_wait` (in seconds) in a queue, the
+// transfer becomes slower. Later it becomes faster again. It always keeps `least_share` of its best rate,
+// because some lines are slow even without a queue.
 constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05, least_share = 0.25;
-// if a round trip is shorter, the other computer is in the same network, which is fast
+// If a round trip takes less than this (in seconds), the other computer is in the same local network. That
+// network is fast, so the transfer is not slowed down.
 constexpr double within_house = 0.001;
 constexpr std::chrono::milliseconds look_every(50);
 constexpr std::chrono::milliseconds ask_every(200);  // how often to ask whether the transfer is still wanted
@@ -142,8 +143,8 @@ void BlockingTcp::throttle_reading(std::size_t read) {
     next_look = now + look_every;
     auto line = look_at_line(socket);
     double round_trip = line.tcpi_rcv_rtt / 1e6;
-    // The system updates `tcpi_rtt` only when this side sends data, which is rare during a download. So the
-    // value is only used to find the shortest round trip.
+    // During a download, this side rarely sends data, and only then does the system update `tcpi_rtt`. So
+    // this value is not used as the present round trip, but only to find the shortest one.
     shortest_round_trip = std::min(shortest_round_trip, line.tcpi_rtt / 1e6);
     if (shortest_round_trip < within_house || round_trip <= 0) return;
     best_rate = std::max(best_rate, rate);

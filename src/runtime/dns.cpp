@@ -57,7 +57,7 @@ std::unexpected<Error> no_answer() {
 Task<std::string> ask_udp(Runtime& runtime, udp::endpoint server, std::string question, Time end) {
     auto socket = std::make_shared<udp::socket>(runtime.io());
     boost::system::error_code error;
-    // so that answers from other addresses are ignored
+    // after `connect`, the socket ignores packets from other addresses
     if (socket->connect(server, error)) co_return no_answer();
     while (Clock::now() < end) {
         Time again = std::min(end, Clock::now() + 1s);
