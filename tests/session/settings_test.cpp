@@ -23,7 +23,7 @@ TEST_F(SettingsTest, AreCreatedOnceAndNeverReset) {
     EXPECT_EQ(stored(), first.all());
     EXPECT_EQ(Settings(runtime, folder.path).all(), first.all());
 
-    // The file lacks "hwid". The program adds all missing settings, and does not change the others.
+    // The settings file has no "hwid". The program adds all missing settings, and keeps the others.
     write_json_file(folder.path, "settings.json", {{"quitMessage", "Bye"}, {"updateChannel", "stable"}})
         .value();
     Settings completed(runtime, folder.path);
@@ -52,11 +52,12 @@ TEST_F(SettingsTest, CountAtOnceAndLeaveWhatOthersWriteIntoTheFile) {
                               {"updateChannel", "stable"}}));
 }
 
-// Servers recognize the user by the "hwid" in the settings file. If the disk with this file is mounted late,
-// the program must not replace the "hwid" by a new one.
+// Servers recognize the user by the "hwid" in the settings file. This file may be unreadable when the program
+// starts, for example because its disk is not mounted yet. The program must not replace the "hwid" by a new
+// one then.
 TEST_F(SettingsTest, ThatCannotBeReadAtTheStartAreNotReplaced) {
-    // Make the settings file unreadable: a folder has its name. Without read permission, the file would still
-    // be readable for root.
+    // A folder with the name of the settings file makes the file unreadable. Removing the read permission
+    // would not be enough, because root can read every file.
     fs::create_directory(folder.path / "settings.json");
     Settings settings(runtime, folder.path);
     EXPECT_EQ(update_channel(settings), "beta");

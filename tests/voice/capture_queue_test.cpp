@@ -67,8 +67,9 @@ TEST_F(CaptureQueueTest, GivesNothingFromBeforeTheMicrophoneWasClosed) {
 }
 
 TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
-    // Each case has a level for each channel of a device. Audio interfaces often have channels without a
-    // microphone, which only contain noise.
+    // Each case has the loudness of every channel of a device, and the loudness of the mixed sound. Audio
+    // interfaces often have channels without a microphone. These contain only noise, and must not make the
+    // speaker softer.
     constexpr float hiss = 0.001f;
     for (auto& [channels, mixed] : std::vector<std::pair<std::vector<float>, float>>{
              {{0.5f}, 0.5f},

@@ -87,16 +87,16 @@ std::vector<float> pieces(std::span<const float> sound) {
     return levels;
 }
 
-// Returns which share of a word the listener misses, from 0 to 1. The word is compared in pieces of 10 ms. A
-// piece is missing if the listener hears almost nothing at that time. The heard sound may start late and may
-// be a little shorter than the word. So both are aligned first, without skipping a piece of the heard sound.
+// Compares a word with the sound that the listener heard, in pieces of 10 ms. Returns which share of the word
+// the listener missed, from 0 to 1: the pieces at which they heard almost nothing. The sound may start late
+// or be a little shorter than the word, so both are aligned first. This skips no piece of the sound.
 double missing(std::span<const float> said, std::span<const float> heard) {
     auto original = pieces(said), copy = pieces(heard);
     struct Way {
         double cost = 0;  // the total difference of the aligned pieces so far
         int silent = 0;
     };
-    std::vector<Way> ways(copy.size());  // for each heard piece: the best alignment that ends there
+    std::vector<Way> ways(copy.size());  // the best alignment that ends with each heard piece
     for (std::size_t i = 0; i < original.size(); ++i)
         for (std::size_t j = copy.size(); j-- > 0;) {
             if (i > 0 && j > 0 && ways[j - 1].cost < ways[j].cost + 0.01)
@@ -187,8 +187,8 @@ TEST(Conversation, TheFirstWordIsHeardSoonOnABadNetworkToo) {
     for (int i = 0; i < times; ++i) {
         auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
         std::ranges::reverse(heard);
-        // The speaker's word ends after 900 ms. The recording of 2000 ms runs backwards now, so this is the
-        // delay with which the listener hears the end of the word.
+        // `heard` has been reversed, so `first_sound` finds the end of the word. Without any delay it would
+        // be found at 1100 ms, because the word ends after 900 of 2000 ms. The difference is the delay.
         sum += 1100 - first_sound(heard);
     }
     EXPECT_LT(sum / times, 130);

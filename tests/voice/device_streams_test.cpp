@@ -356,8 +356,9 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// If `PlaybackFeed` reports silence, the device sleeps until the program wakes it. So it may report silence
-// only if it has just checked for new sound. A silent rest of an old block is not enough.
+// `PlaybackFeed` requests sound in blocks. If it reports silence, the device sleeps until the program wakes
+// it. So it may report silence only if it has just requested a new block. If only the rest of an old block is
+// silent, there may be new sound already.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

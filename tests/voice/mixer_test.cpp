@@ -201,7 +201,7 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    EXPECT_EQ(flooded.store(), 40);  // 100 ms are wanted, and up to 300 ms more are allowed
+    EXPECT_EQ(flooded.store(), 40);  // the jitter buffer keeps the usual 100 ms and at most 300 ms more
 }
 
 TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
@@ -261,9 +261,9 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
 
 TEST(Mixer, TheLastPacketsInStoreArePlayedWhole) {
     Listener listener;
-    // First more packets arrive than the jitter buffer needs, and then no more.
+    // Eight packets contain more sound than the jitter buffer needs. After them no more packets arrive.
     for (auto& packet : packets(8)) listener.receive(packet);
-    EXPECT_EQ(listener.store(), 19);  // 190 ms of sound, of which the last 100 ms are generated
+    EXPECT_EQ(listener.store(), 19);  // 190 ms; the last 100 ms are generated, because packets are missing
 }
 
 TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
@@ -278,8 +278,8 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            // The loudspeaker plays nothing while the first five packets arrive, nor during three later
-            // packets. Because of these three, 60 ms more sound is buffered.
+            // The loudspeaker pauses twice: while the first five packets arrive, and during three later
+            // packets. After the second pause, the jitter buffer contains 60 ms more sound than before.
             if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;
@@ -323,7 +323,8 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     Listener listener;
     for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
     listener.hear();
-    // The mixer plays at most 16 sounds at once. So it has dropped the first one, which was the loudest.
+    // The mixer plays at most 16 sounds at once. So the last sound has replaced the first one, which was the
+    // loudest.
     EXPECT_NEAR(listener.left, 0.16, 1e-5);
     listener.hear();
     EXPECT_EQ(listener.left, 0);
@@ -399,7 +400,7 @@ TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
     };
     EXPECT_EQ(speak(1, 101), 100);
     EXPECT_LT(speak(101, 20'000), 100);
-    listener.now += 1s;  // people who no longer talk make room for others
+    listener.now += 1s;  // these people have stopped talking, so the mixer accepts others again
     listener.mixer.end_silent_talkers(listener.now);
     EXPECT_EQ(speak(20'000, 20'100), 100);
 }
@@ -451,8 +452,8 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 }
 
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
-    // If many packets arrive at once, the mixer skips some of their sound. This must not cause a click. Some
-    // clients send no packet that marks the end of speech, so the test runs with and without it.
+    // If many packets arrive at once, the mixer skips some of their sound. This must not cause a click. The
+    // test also runs without the packet that marks the end of speech, because some clients never send it.
     for (int at_once : {5, 7, 8, 9, 10, 11, 12})
         for (bool ends : {true, false}) {
             Listener listener;

@@ -18,8 +18,8 @@ struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
     Span busy;  // in this period the microphone delivers no sound; all of it arrives at the end
-    // The loudspeaker requests the sound of this period only at its end. The recorder has already recorded
-    // that sound by then, and must not record it twice.
+    // The loudspeaker is late: it requests the sound of this period only when the period is over. By then the
+    // recorder has already recorded this sound, and must not record it a second time.
     Span asks_late;
 };
 

@@ -63,7 +63,8 @@ export function askDeleteChannels(server: Server, selected: string[]): void {
   const all = channelIds.flatMap((id) => expandedRows(tree, new Set(), id));
   const channels = all.filter(({ id }) => tree.channel(id)).length;
   const people = all.length - channels;
-  // The server does not tell who is in channels that the user is not subscribed to.
+  // The server does not tell who is in a channel that the user is not subscribed to. If there is such a
+  // channel, the dialog cannot show the exact number of people.
   const isKnown = !all.some(({ id }) => tree.channel(id)?.flags.includes('unseen'));
   const seen = String(people || '');
   const facts: [string, string][] = [

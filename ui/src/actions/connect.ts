@@ -35,8 +35,8 @@ async function expectIdentity(wanted?: string): Promise<void> {
     throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
-// The active tab. If the user connects to another server without a new tab, this tab's server is
-// disconnected.
+// Returns the active tab. If the user connects to another server without opening a new tab, this tab is
+// disconnected from its server.
 export async function inFront(): Promise<ConnectionSummary | undefined> {
   const { activeConnectionId, connections } = await request('connection:list');
   return connections.find(({ id }) => id === activeConnectionId);
@@ -49,8 +49,8 @@ export async function isStillThere({ id, address }: ConnectionSummary): Promise<
   return connections.some((each) => each.id === id && each.address === address);
 }
 
-// Asks the user to confirm that the active tab's server will be disconnected. They may open another tab
-// before they answer, so the first one is activated again.
+// Asks the user before a new connection replaces the server of the active tab. They may change to another tab
+// while the dialog is open. So the old tab is activated again before the program connects.
 async function confirmLeavingServer(payload: ConnectPayload): Promise<ConnectPayload> {
   const before = await inFront();
   if (!before || isSameServer(before.address, payload.address)) return payload;
@@ -72,7 +72,8 @@ export async function tryToConnect(payload: ConnectPayload): Promise<void> {
   // The address is stored only after the request has succeeded: a mistyped address should not be proposed the
   // next time.
   rememberAddress(payload);
-  // The user has connected from another window and now wants to see the server in the main window.
+  // Only the main window shows servers. So if the user has connected from another window, the main window
+  // gets the focus. If they are doing something else by now, the main window is only highlighted.
   if (window.kq.label !== 'main') send(isAwaited() ? 'app:focus-main-window' : 'app:call-to-main-window');
 }
 
@@ -122,13 +123,13 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
 }
 
 async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
-  // Two errors need no message. For 'server-key', `askAboutServerKey` opens a dialog. For 'given-up', the
-  // user has cancelled the attempt.
+  // Two errors need no message here. 'server-key' means that the server has a new key: `askAboutServerKey`
+  // opens a dialog about it. 'given-up' means that the user has cancelled the attempt.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
-  // After a click on "Connect again" the page does not know which password was refused. The backend knows it
-  // until the next attempt.
+  // After a click on "Connect again", the page does not know the password that the server has refused. So it
+  // asks the backend, which knows this password until the next attempt.
   const { reconnect: connectionId } = payload;
   const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
   const refused = payload.password || login?.password;
@@ -172,7 +173,8 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
     title: t('connect.identityGone', { name: payload.label || payload.address, identity }),
     isUnasked,
     buttons: [
-      // Without a `kind` this is not the default button, so Enter does not press it.
+      // Without a `kind`, this button is not the default one. So Enter does not connect with another identity
+      // by mistake.
       { label: t('connect.connect'), run: () => connectAs(payload, identityId) },
       { label: t('common.cancel'), kind: 'primary' },
     ],
@@ -216,7 +218,7 @@ export async function followFavorite({ favorite, failure }: FavoriteTried): Prom
   try {
     await askAfterFailure({ newTab: true, ...favorite }, error, true);
   } catch {
-    // Names the favourite, because several may have failed.
+    // The notice begins with the favourite's name, because several favourites may have failed to connect.
     showNotice(`${favorite.label || favorite.address}: ${errorText(error)}`, true, wayOut(error));
   }
 }
@@ -236,7 +238,8 @@ export function askAboutServerKey(change: ServerKeyChange): void {
     isUnasked: true,
     isSecurityQuestion: true,
     buttons: [
-      // Without a `kind`, this is not the default button. Enter must not accept the new key.
+      // Without a `kind`, this button is not the default one. So Enter does not accept the server's new key
+      // by mistake.
       {
         label: t('serverKey.connect'),
         run: () => connect({ address, reconnect: connectionId, serverKey: key }),

@@ -20,16 +20,17 @@ export const onPastedLink =
     quietly(readLink(event.clipboardData.getData('text')).then((link) => link && take(link, before)));
   };
 
-// The values that a link fills into a form. If the form already has this server's address (`before`), values
-// that are missing in the link are left out. So the form keeps the password that the user has entered.
+// Returns the values that a link fills into a form. `before` is the address that the form already has. If the
+// link leads to the same server, values that are missing in the link do not clear their fields. So a password
+// that the user has typed stays.
 export function partsOf(link: ConnectLink, before: string): ConnectPayload {
   const all = payloadOf(link);
   if (!isSameServer(link.address, before)) return all;
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined)) as never;
 }
 
-// Puts a text from a link on one line. Without line breaks and invisible characters, a link cannot make one
-// value look like several.
+// Replaces line breaks and invisible characters in a text from a link by spaces. Otherwise the user could
+// take a single value of the link for several values.
 const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
 export const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
 

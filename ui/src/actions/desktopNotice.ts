@@ -1,8 +1,8 @@
 import { request, send } from '../backend/backend';
 import { isWatched } from '../stores/servers';
 
-// Tells users of something new while they work in another program. Their task bar highlights the window. If
-// they could not see that, they get a desktop notification.
+// Tells users who work in another program that something is new: the desktop highlights our window in the
+// task bar. Users who cannot see this also get a desktop notification.
 export async function callUser(title: string, body?: string): Promise<Notification | null> {
   send('app:flash-frame');
   if (isWatched()) return null;

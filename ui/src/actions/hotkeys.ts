@@ -87,8 +87,9 @@ function keyName(key: string, code: string): string | null {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
-  // The character that a key types is its name, with two exceptions: characters that letter keys type with
-  // AltGr, such as "@", and "*", because the backend uses that name for a key on the numeric keypad.
+  // A key is usually named after the character that it types. There are two exceptions. If a letter key types
+  // a character like "@" with AltGr, this is not its name. And "*" is not used, because the backend gives
+  // this name to a key on the numeric keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
   // Foot pedals and similar devices send keys such as F13. The browser has no name for them, only their
@@ -173,9 +174,9 @@ const modifiers: Record<string, string> = {
 };
 
 // Finds the hotkey for the pressed keys. Users may hold a modifier such as Ctrl as their push-to-talk key,
-// and press a hotkey to mute themselves while they talk. So if no hotkey matches, the search is repeated
-// without that modifier. Keys that type a character are not searched again, because with a modifier they are
-// a keyboard shortcut.
+// and press a hotkey while they talk. So if no hotkey matches, the search is repeated without this modifier.
+// Keys that type a character are not searched again, because together with a modifier they are a keyboard
+// shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -196,8 +197,8 @@ const hasKeys = (): boolean => {
   return Boolean(pushToTalkKey) || [...hotkeys, ...whisperHolds].some(({ binding }) => binding);
 };
 
-// While one of our windows has the focus, its page handles the hotkeys; otherwise the backend does. Mouse
-// buttons are always handled by the backend, unless it sees none (on Wayland).
+// Handles the hotkeys while this window has the focus. If none of our windows has it, the backend handles
+// them. The backend also handles all mouse buttons, except on Wayland, where it cannot see them.
 export function startHotkeys(isMainWindow: boolean): void {
   const act = (action: string, time: number) => {
     if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction](time));
@@ -209,16 +210,17 @@ export function startHotkeys(isMainWindow: boolean): void {
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
   // Tells the backend whether an iframe has the focus. Our page gets no key events then, so the backend
-  // handles the hotkeys. Removing an iframe may cause no event, so the focus is polled. The backend also
-  // learns which hotkeys would type text into the focused field. If our page hangs, the backend handles the
-  // hotkeys, but must ignore these.
+  // handles the hotkeys. The focus is polled, because the browser may send no event when an iframe is
+  // removed.
+  // `written` contains the hotkeys that would type text into the focused field. If our page hangs, the
+  // backend handles all hotkeys except these.
   let watch: ReturnType<typeof setInterval> | undefined;
   let told = 'false ';
   const lookAtFocus = () => {
     const at = document.activeElement;
     const isInFrame = at instanceof HTMLIFrameElement;
-    // If the backend cannot watch the keyboard, an iframe with the focus would disable all hotkeys. So it
-    // loses the focus again after a click.
+    // If the backend cannot watch the keyboard, no hotkey works while an iframe has the focus. So after a
+    // click on an iframe, the focus is taken away from it again.
     if (isInFrame && voice.get()?.keysEverywhere === false && hasKeys() && at.matches(':hover')) at.blur();
     const { hotkeys } = settings.get();
     const written = hotkeys.filter(({ binding }) => at && takes(at, binding)).map(({ action }) => action);
@@ -258,7 +260,8 @@ export function passOnKeys(child: Window): void {
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
-    // Only the window's own 'blur' events are wanted. With capturing, those of its buttons would arrive, too.
+    // Only the 'blur' event of the window itself is forwarded. With capturing, this listener would also get
+    // the 'blur' events of the buttons in the window.
     child.addEventListener(type, passOn, type !== 'blur');
   // A closed window sends no event when its keys are released. So if it has the focus when it closes, all
   // held keys count as released.

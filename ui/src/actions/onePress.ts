@@ -26,8 +26,8 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // Do not remember ignored clicks. If the user clicks the new control again and again, it is ignored only
-    // until the time for a double click is over. Then the control reacts.
+    // Ignored clicks are not stored in `last`. So if the user keeps clicking, the new control ignores the
+    // clicks only for the time of a double click, and then reacts.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);

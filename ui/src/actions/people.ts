@@ -99,10 +99,10 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
-// Finds the person whom a dialog is about. If they have reconnected, they have a new client number, and
-// another person may have the old one. So this function searches for their unique id. It skips the logins in
-// `before`, which already existed when the dialog opened: a second login with the same id may be the user's
-// own.
+// Finds the person whom a dialog is about. After a reconnect they have a new client number, and somebody else
+// may have the old one. So this function searches for their unique id.
+// `before` contains the logins that already existed when the dialog opened. They are skipped, because another
+// login with the same unique id may be the user's own.
 function findAgain(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
@@ -123,9 +123,9 @@ export function clientIdOf(server: Server, person: ClientNode, before?: Readonly
   return client.meta.clid;
 }
 
-// Returns the client number and unique id for a kick or a ban. If the person has disappeared from the tree,
-// the old number is used: they may only have moved to a channel that the user cannot see. The backend checks
-// that the number still belongs to the unique id.
+// Returns a person's client number and unique id, for a kick or a ban. If the person is no longer in the
+// channel tree, the last known number is returned, because they may only have moved to a channel that the
+// user cannot see. This is safe: the backend checks that the number still belongs to the unique id.
 export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): PersonRef {
   const { uid, clid } = person.meta;
   return {
@@ -183,9 +183,9 @@ export function askKick(
 // has answered.
 const entering = new WeakMap<Server, string>();
 
-// Moves people to a channel. `failed` handles an error; without it, the user sees a message. `isAwaited`
-// tells whether the user is still waiting. If not, the dialog for the channel's password ignores keys and
-// clicks for its first second.
+// Moves people to a channel. If this fails, `failed` is called with the error. Without `failed`, the user
+// sees a message. `isAwaited` tells whether the user is still waiting for the move. If not, the dialog for
+// the channel's password is a surprise for them, so it ignores keys and clicks for its first second.
 export function moveClients(
   server: Server,
   clients: ClientNode[],

@@ -18,6 +18,7 @@ export function guardSecurityQuestions(): void {
   dialogs.subscribe(tell);
   document.addEventListener('visibilitychange', tell);
   document.addEventListener('focusin', tell);
-  // Waits until the focus has moved: the next field may be for a password, too.
+  // At the time of this event, the next field does not have the focus yet. That field may be for a password,
+  // too, so `tell` runs a moment later.
   document.addEventListener('focusout', () => setTimeout(tell));
 }

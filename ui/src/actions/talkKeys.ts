@@ -4,10 +4,10 @@ import { startVoice, voice } from '../stores/voice';
 import { commandKeys, hotkeyOf, isTextField, bindingsOf, mouseBinding, takes, talkBindings } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
-// On Wayland the backend cannot watch the keyboard. There the window with the focus tells it which
-// push-to-talk and whisper keys are held. The microphone must never stay on after a release that the page has
-// missed. So when the page loses the keyboard, all keys count as released, and `isLost` tells that the user
-// may still hold them.
+// On Wayland the backend cannot watch the keyboard. So the page with the focus tells the backend which
+// push-to-talk and whisper keys the user holds. If the page loses the keyboard, it cannot notice when a key
+// is released, and the microphone might stay on. So the page then reports all keys as released. `isLost`
+// tells the backend that the user may still hold them.
 
 const modifiers: Record<string, string> = { Control: 'ctrl', Shift: 'shift', Alt: 'alt', Meta: 'meta' };
 
@@ -72,8 +72,8 @@ export function startTalkKeys(): void {
     found.forEach(({ id, binding }) => held.set(id, { button, binding }));
     if (found.length > 0) tell();
   }
-  // Only the released key counts. Users may press and release others while they whisper, such as Shift for a
-  // capital letter.
+  // Talking ends only when the user releases one of the keys that started it. Other keys do not count. For
+  // example, users may press and release Shift for a capital letter while they whisper.
   function release(released: string, modifier = ''): void {
     const gone = [...held].filter(
       ([, { button, binding }]) => button === released || binding.split('+').slice(0, -1).includes(modifier),

@@ -8,15 +8,15 @@ export interface EventRecord {
 
 // The page's connection to the backend. The program adds it to the page before any script of ours runs.
 export interface Door {
-  label: string; // name of the window; a preloaded page gets it when `named` resolves
+  label: string; // the window's name; a preloaded page has no name until `named` resolves
   named: Promise<string>; // resolves with the route that the window was opened for
   hasGraphicsCard?: boolean; // without it, each frame of an animation costs as much as drawing the window
   popouts: string; // the address of an empty window that the page may draw into
   readOut?(text: string): void; // makes the screen reader read a text; undefined if none is running
   lastAccent(): Promise<string>; // the accent key (dead key) that was released last; '' = none
   drawn(): void; // tells that the page is drawn, so that its window may be shown
-  // When the desktop wants to close the window, it calls this function instead. null = the window just
-  // closes.
+  // Sets a function that is called when the desktop wants to close the window. The window then stays open
+  // until the page closes it. null = the desktop can close the window at once.
   closeBy(close: (() => void) | null): void;
   ipc(channel: string, payload: unknown): Promise<unknown>;
   on(listener: (event: EventRecord) => void): () => void;

@@ -14,9 +14,9 @@ interface Download {
   downloadUrl: string;
 }
 
-// The id of the installed plugin that may be replaced. If the new plugin has the id of another one, the
-// request fails with the kind 'plugin-replaces'. The page then asks the user and sends the answer with
-// `plugins:install-asked`.
+// `replaces` is the id of the installed plugin that the new one may replace. If the new plugin would replace
+// a different one, the request fails with the kind 'plugin-replaces'. The page then asks the user, and sends
+// the answer with `plugins:install-asked`.
 interface Replacing {
   replaces: string; // '' = none
 }

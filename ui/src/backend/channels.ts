@@ -1,6 +1,6 @@
-// The requests and events between pages and backend. Each subject has a file of its own, beside this one or
-// in its feature's folder. That file adds its requests and events to the two interfaces below, and has the
-// types of their data.
+// The types of all requests from pages to the backend, and of all events from the backend to pages.
+// `Requests` and `Events` are empty here. Each subject, such as chat or files, adds its own requests and
+// events to them. It does this in a separate file, beside this one or in its feature's folder.
 
 // For each request: its payload and its reply. The payload is `null` if the request has none.
 export interface Requests {}

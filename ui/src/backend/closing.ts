@@ -1,8 +1,8 @@
 import { send } from './backend';
 
-// Each reason is something that would be lost with this window, such as unsaved input or running work. While
-// there are any, the page decides whether the window closes, and the program does not end without asking the
-// user.
+// Contains an entry for everything that would be lost if the window closed now, such as unsaved input or
+// running work. As long as there are entries, the page decides whether its window closes, and the program
+// asks the user before it quits.
 const reasons = new Set<object>();
 let close: (() => void) | null = null;
 const tell = () => window.kq.closeBy(reasons.size > 0 ? close : null);
@@ -11,8 +11,8 @@ function tellReasons(): void {
   send('app:hold-quit', { on: reasons.size > 0 });
 }
 
-// From now on the window closes only after the page has waited for its work or asked the user, until the
-// returned function is called.
+// Prevents the desktop from closing the window at once. The page first waits for its work or asks the user.
+// This lasts until the returned function is called.
 export function holdWindow(): () => void {
   const reason = {};
   reasons.add(reason);

@@ -120,7 +120,7 @@ export interface ChannelForm {
   deleteDelay?: number;
   password?: string;
   channelType?: 'permanent' | 'semi-permanent' | 'temporary';
-  isDefault?: boolean; // a channel only stops being the default when another one becomes it
+  isDefault?: boolean; // cannot be turned off: make another channel the default instead
   orderAfterChannelId?: string;
   encrypted?: boolean;
   maxClients?: number | 'unlimited';
@@ -183,12 +183,13 @@ declare module './channels' {
     'connection:on-disconnect-wanted': { connectionId: string }; // warn the user before they disconnect
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
-    // Sent after the first login, with the channel that the user chose when they connected.
+    // Sent after a login if the user wanted to enter a certain channel. Not sent after a reconnect.
     'connection:on-channel-wished': { connectionId: string; channel: string };
     'connection:on-place-lost': { connectionId: string }; // reconnected, but to another channel
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
-    // The program did not connect to favourites at the start, because last time it ended soon after doing so.
+    // Sent if the program does not connect to the favourites when it starts. The last time, it ended soon
+    // after it had connected to them, perhaps because of a crash.
     'connection:on-favorites-held': null;
   }
 }

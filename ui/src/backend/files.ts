@@ -39,7 +39,7 @@ declare module './channels' {
     'connection:create-channel-folder': [InFolder<{ name: string }>, null];
     'connection:delete-channel-file': [InFolder<{ name: string }>, null];
     'connection:rename-channel-file': [InFolder<{ name: string; newName: string }>, null];
-    // The next two requests are answered when the file has arrived.
+    // The backend answers the next two requests only when the whole file has been transferred.
     'connection:upload-channel-file': [
       InFolder<({ sourcePath: string } | { name: string; data: Uint8Array }) & OfNewFile>,
       null,

@@ -168,7 +168,8 @@ export interface UserInfo {
 
 declare module './channels' {
   interface Requests {
-    // Selects a node of the channel tree. Until the next login, events report the changes of its details.
+    // Tells the backend which node of the channel tree the user has selected. Until the next login, the
+    // backend then sends an event when the details of this node change.
     'connection:select-node': [OnServer<{ nodeId: string }>, string];
 
     'connection:get-editable-server-properties': [OnServer, ServerForm | null];

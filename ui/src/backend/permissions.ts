@@ -25,8 +25,7 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that somebody needs to change this permission
-  // If a permission has no value but has `granted`, its `value` is also 0. `isSet` means that the 0 is a real
-  // value.
+  // If only `granted` is set, `value` is 0, too. `isSet` tells that somebody has really set `value` to 0.
   isSet?: true;
 }
 

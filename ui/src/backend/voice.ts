@@ -34,9 +34,9 @@ export interface VoiceState extends Microphone {
   // Whether the program gets key presses while another program has the focus. If not, only `desktopShortcuts`
   // work then.
   keysEverywhere: boolean;
-  // Global shortcuts that the desktop handles for the program. Each value is the name of a key. Its property
-  // is 'push-to-talk', the action of a hotkey or the id of a whisper. null = the desktop does not support
-  // global shortcuts.
+  // Global shortcuts that the desktop watches for the program. Each property is the name of an action:
+  // 'push-to-talk', the action of a hotkey or the id of a whisper. Its value is the name of the key for this
+  // action. null = the desktop does not support global shortcuts.
   desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
   // The people and channels that hear the user while a whisper key is held. null = no such key is held.
@@ -50,8 +50,8 @@ export interface VoiceState extends Microphone {
   // People who are whispering to the user from channels that the user cannot see.
   strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
-  // The device that has failed: 'microphone' or 'loudspeaker'. With any other value, no device has failed,
-  // and `audioErrorWords` only contains a hint for the user.
+  // 'microphone' or 'loudspeaker' if this device has failed. With any other value, no device has failed, and
+  // `audioErrorWords` only contains a hint for the user.
   audioErrorKind: string;
 }
 
@@ -146,8 +146,9 @@ declare module './channels' {
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
     // The user has triggered a hotkey for the microphone or the sound, by a key or by a click (`isClick`).
     'voice:press-sound-key': [{ action: string; time: number; isClick?: boolean }, null];
-    // `isInFrame`: an iframe with a foreign page has the focus. `written`: the hotkeys that would type
-    // text now, so they must not trigger their actions.
+    // Tells the backend where the keyboard focus is. `isInFrame`: it is in an iframe with a foreign page.
+    // `written`: the hotkeys that would type text into the focused field. The backend must not trigger their
+    // actions.
     'voice:set-key-focus': [{ isInFrame: boolean; written: string[] }, null];
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];

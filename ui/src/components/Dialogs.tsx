@@ -10,8 +10,8 @@ const DialogBox = lazy(() => import('./DialogBox'));
 // Shows the dialogs and notices that other code opens. Each window has this component once.
 export function Dialogs() {
   const open = useStore(dialogs);
-  // Adds new dialogs one by one. React Aria hides everything behind a new dialog from the user. If two were
-  // added at once, it would also hide the second.
+  // Adds new dialogs one by one. When a dialog opens, React Aria hides all other elements from screen
+  // readers. If two dialogs opened together, the first one would also hide the second.
   const [newest, setNewest] = useState(-1);
   const next = open.find(({ key }) => key > newest);
   useFollowUps(open);
@@ -35,8 +35,8 @@ export function Dialogs() {
   );
 }
 
-// If a button of a dialog opens another dialog, the new one must get the focus. The old one moves the focus
-// away when it closes, so this hook moves it back.
+// If a button of a dialog opens a second dialog, the second one must get the focus. But when the first dialog
+// closes, it moves the focus elsewhere. So this hook moves the focus to the second dialog again.
 function useFollowUps(open: OpenDialog[]): void {
   const last = useRef(open);
   useEffect(() => {

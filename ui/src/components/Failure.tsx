@@ -1,6 +1,7 @@
 import type { Notice } from '../stores/dialogs';
 
-// The text of an error, with a button for what helps. Screen readers read it as soon as it appears.
+// Shows the text of an error, and optionally a button that helps to solve the problem. Screen readers read
+// out the text as soon as it appears.
 export function Failure({ text, action }: { text: string; action?: Notice['action'] }) {
   return text ? (
     <p className="failure" role="alert">

@@ -27,7 +27,8 @@ interface NumberFieldProps<None extends string | number> {
   max?: number;
   isFraction?: boolean;
   disabled?: boolean;
-  // The value of an empty field, and the text that is shown in it. Without `none`, the field is required.
+  // What an empty field means: its value, and the text that the field shows as a placeholder. Without `none`,
+  // the user has to enter a number.
   none?: { value: None; label: string };
   onChange: (value: number | None) => void;
 }
@@ -58,7 +59,8 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
-      onInput={({ currentTarget }) => check(currentTarget)} // runs before the form checks its fields
+      // runs before the `onInput` of the form, which checks all fields
+      onInput={({ currentTarget }) => check(currentTarget)}
       onChange={({ target }) => {
         setText(target.value);
         if (!target.validity.valid) return;

@@ -3,7 +3,7 @@ import { t } from '../texts';
 
 interface GuardedProps {
   around?: ComponentType<{ children: ReactNode }>; // the component around the notice
-  about?: unknown; // the data that the children show; when it changes, they are drawn again after an error
+  about?: unknown; // the data of the children: if it changes after an error, they are drawn again
   children: ReactNode;
 }
 

@@ -25,8 +25,8 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     return () => send('voice:choose-key', { isChoosing: false });
   }, [isWaiting]);
 
-  // Waits for the new shortcut. Screen readers do not read a changed label of the focused button, so the text
-  // is announced.
+  // Waits until the user presses the new shortcut. The label of the button changes, but screen readers do not
+  // read out a new label of the focused button. So the new text is announced to them.
   function wait(): void {
     setWaiting(true);
     setRefused(false);

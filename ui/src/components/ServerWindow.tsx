@@ -38,7 +38,8 @@ export const NoServer = ({ wasThere }: { wasThere: boolean }) => (
   </EmptyState>
 );
 
-// Returns undefined once the server's tab has been closed or connected to another server.
+// Returns the name of the server's tab. Returns undefined if this tab was closed or has connected to another
+// server.
 export function useServerName(server: Server | null): string | undefined {
   const { list } = useStore(connections);
   const tab = server && serverById(server.id) === server && list.find(({ id }) => id === server.id);
@@ -53,8 +54,8 @@ export function useServer(params: URLSearchParams): Server | null {
   return shown.current;
 }
 
-// The `connectionId` for saving a form. If the page has not loaded its list of servers yet, the id comes from
-// the window's route.
+// Returns a function for the `connectionId` of this window's requests. If the page has not loaded its list of
+// servers yet, the id comes from the window's route.
 export function useOnServer(params: URLSearchParams): () => { connectionId?: string } {
   const server = useRef<Server | null>(null);
   server.current = useServer(params);

@@ -91,7 +91,8 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           aria-label={title}
           onPointerDown={() => void (isClicked.current = true)}
           onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          // If the user only changes to another window, the slider still counts as clicked when they return.
+          // If the user changes to another window, the slider loses the focus, too. But it still counts as
+          // clicked, because it gets the focus back when they return.
           onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />

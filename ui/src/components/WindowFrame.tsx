@@ -20,8 +20,8 @@ const closeNow = () => tellWindow('plugin:window|close');
 
 let isAsked = () => false; // whether the dialog "close without saving?" is open
 
-// Closes the window, but asks the user first if something is unsaved. A minimised window is restored for
-// that. If a dialog is open already, the question appears above it, because that dialog may never finish.
+// Closes the window. If something is unsaved, a dialog asks the user first, and the window is restored if it
+// was minimised. This dialog does not wait for other open dialogs, because these may never close.
 async function closeAsking(): Promise<void> {
   leaveField();
   if (isAtWork()) await finishWork(usualWork);
@@ -83,9 +83,9 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
   );
 }
 
-// Handlers for title bars: the user can drag the window, or maximise it by a double click. Dragging starts at
-// the first movement, not at the click. Otherwise the window system might start it after the user has
-// released the button, and the window would follow the pointer until the next click.
+// Event handlers for title bars. The user can drag the window, and maximise it by a double click. Dragging
+// starts with the first mouse movement, not with the click. Otherwise the window system might start it after
+// the user has released the button. The window would then follow the pointer until the next click.
 export const titleBarHandlers = {
   onMouseDown({ button, detail, target }: MouseEvent) {
     if (button !== 0 || (target as Element).closest('button, input, [role]')) return;

@@ -20,7 +20,7 @@ export function startFieldErrors(): void {
   bubble.className = 'tip complaint';
   bubble.setAttribute('role', 'alert');
   bubble.dataset.liveAnnouncer = ''; // screen readers read it even while a dialog is open
-  let hasMoved = () => true; // whether the invalid field has moved since its message appeared
+  let hasMoved = () => true; // whether the field has moved away from its error message
   const isWrong = (each: Element) =>
     each instanceof HTMLElement &&
     each.offsetParent !== null &&

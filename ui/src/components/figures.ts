@@ -38,8 +38,9 @@ export const mostSamples = 60;
 export const addSample = (samples: number[], value: number): number[] =>
   [...samples, value].slice(-mostSamples);
 
-// The samples as an SVG path, in a box that is 59 wide and 1 high, with the newest sample at the right end.
-// The top of the box is the highest sample, but at least `least`. Unknown samples (below 0) leave a gap.
+// Returns an SVG path that shows the samples as a curve. It is 59 wide and 1 high, and ends with the newest
+// sample on the right. The top is the value of the highest sample, but at least `least`. Samples below 0 are
+// unknown and leave a gap.
 export function curve(samples: number[], least: number): string {
   const top = Math.max(least, ...samples);
   const start = mostSamples - samples.length;

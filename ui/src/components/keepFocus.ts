@@ -6,18 +6,18 @@ export const keepFocusOnClick = (event: MouseEvent): void => event.preventDefaul
 
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
-// Restores the keyboard focus when the focused button disappears, for example after a click on "delete". The
-// focus moves to the control with the same `data-same`. If there is none, it moves to the next control in
-// that place. There are three exceptions:
-// - After a mouse click, the focus is not restored. Mouse users do not need it, and their push-to-talk key
-// might press the focused button.
-// - While another window has the focus, nothing happens, because screen readers would read out the wrong
+// Moves the keyboard focus to another control when the focused button disappears, for example after a click
+// on "delete". The new control is the one with the same `data-same`, or else the next one in the page. There
+// are three exceptions:
+// - After a mouse click, the focus is not moved. Mouse users do not need it, and their push-to-talk key might
+// press the newly focused button.
+// - While another window has the focus, nothing happens. Otherwise screen readers would read out the wrong
 // window.
-// - Buttons that cancel something (`data-gives-up`) never get the focus. The user's next Enter may still be
-// meant for the old button.
+// - Buttons that cancel something (`data-gives-up`) never get the focus. The user may press Enter again and
+// mean the old button.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus are outside of it
-  // The position of the last focus in the page. It stays valid when the elements there are removed.
+  // The position of the last focused element in the page. A `Range` stays valid when elements are removed.
   const place = document.createRange();
   let last: HTMLElement = root;
   let list: Element | null = null; // the tree or table that contains the last focused element
@@ -27,16 +27,16 @@ export function keepFocus(): void {
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
-    // This does not use `event.target`: it may be a list that has already passed the focus on to one of its
-    // rows.
+    // If a list gets the focus, it may already have moved the focus on to one of its rows. `event.target`
+    // would still be the list, so this uses `document.activeElement`.
     last = document.activeElement as HTMLElement;
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);
     place.collapse(true);
   });
 
-  // Tab also continues from where the focus disappeared, even after mouse clicks. By default it would start
-  // at the top of the window.
+  // If the focused element has disappeared, Tab continues from its position, even after a mouse click. By
+  // default the browser would start at the top of the window.
   addEventListener('keydown', (event) => {
     if (event.key !== 'Tab' || event.shiftKey || last.isConnected || document.activeElement !== document.body)
       return;

@@ -2,17 +2,17 @@ import { isFirstRender } from '../stores/firstRender';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// Makes screen readers read out changed texts, because some browsers only tell them which element has the
-// focus. Older browsers also do not name an empty field clearly, because they announce the caret first. So
-// this function reads out the field's name, too.
+// Makes screen readers read out texts that change. Some browsers do not tell them about changes, but only
+// which element has the focus. In older browsers the name of an empty field is not clear either, because the
+// caret is announced first. So this function reads out the field's name, too.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;
   const known = new WeakMap<Element, string>();
   const read = (element: HTMLElement) => {
     const text = element.innerText.replace(/\s+/g, ' ').trim();
-    // The first content of a window is not read out, because it is no change. Logs are an exception: they may
-    // warn that the microphone is already on.
+    // Texts that a new window shows from the start are not read out, because nothing has changed. Logs are an
+    // exception: their first text may warn that the microphone is already on.
     const isNews = !isFirstRender.get() || element.closest('[role=log]');
     if (text && text !== known.get(element) && isNews) readOut(text);
     known.set(element, text);

@@ -51,7 +51,8 @@ export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Searched
   };
 }
 
-// letters; a shorter search must match the beginning of an id, or it would match many ids by chance
+// A number of letters. A search with fewer letters finds an id only by its beginning. Otherwise it would
+// match many ids by chance.
 const partOfId = 6;
 
 // The rows with a text that has every word of the search.

@@ -1,8 +1,8 @@
 import { showFace } from './pictures/tipFace';
 
-// Our own tooltips replace the browser's for every `title`: the browser's are yellow, whatever the window
-// looks like. Use `data-tip` for a tooltip that only repeats the element's name for screen readers, since
-// they read a `title`, too.
+// Shows our own tooltips for every element with a `title`, because the browser's tooltips are always yellow.
+// If a tooltip only repeats the element's name, use `data-tip` instead of `title`: screen readers would read
+// out the name twice.
 const delay = 500; // milliseconds until a tooltip opens
 
 export function startTips(): void {

@@ -6,8 +6,8 @@ import { t } from '../texts';
 const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
-// Sets a function that is called once the user has no unsaved input any more. A new language waits for that,
-// because it replaces the whole page.
+// Sets a function that is called as soon as the page has no unsaved input. A change of the language waits for
+// this, because it replaces the whole page.
 export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();
@@ -32,8 +32,8 @@ export function useUnsaved(isUnsaved: boolean): void {
   useEffect(() => (isUnsaved ? holdWindow() : undefined), [isUnsaved]);
 }
 
-// For messages that are shown only once. While such a message is open, a new language does not apply to this
-// window. The page would have to be drawn again, and the message would disappear.
+// Use this in messages that are shown only once. While such a message is visible, the page does not change
+// its language. It would have to be drawn again, and the message would disappear.
 export const usePreventRedraw = (): void => useMark(lasting, true);
 
 // Call this before something else replaces a form in the same window: the user is asked if the form has

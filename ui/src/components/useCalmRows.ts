@@ -5,9 +5,9 @@ const longest = 2_000;
 // milliseconds; changes within this time after a drop are caused by the drop, and are shown at once
 const answered = 1_000;
 
-// Returns the rows to draw. While the user moves the pointer over the list, new and removed rows are held
-// back, so that the user clicks the row that they aimed at. Changes by the user must appear at once: pass a
-// new value as `own` with each of them.
+// Returns the rows that a list should draw. While the user moves the pointer over the list, new and removed
+// rows have to wait. Otherwise another row could move under the pointer just before a click. But changes by
+// the user must appear at once: pass a new value as `own` with each of them.
 export function useCalmRows<Rows>(rows: Rows, own: string) {
   const movedAt = useRef(-Infinity);
   const droppedAt = useRef(-Infinity);
@@ -35,8 +35,8 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
   return { rows: shown.current.rows, onPointerMove, onDrop };
 }
 
-// Holds changes back while the pointer moves, like `useCalmRows`. It is for values that each rendering
-// creates again, such as names, and compares their content.
+// Like `useCalmRows`, but for values that are created again at each rendering, such as a list of names. This
+// hook compares their content to find out whether they have changed.
 export function useCalmWords<Words>(words: Words, own: string) {
   const { rows, ...events } = useCalmRows(JSON.stringify(words), own);
   return { shown: JSON.parse(rows) as Words, ...events };

@@ -36,9 +36,9 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     load: () => void editing.load(),
     isChanged: editing.isChanged(),
     change: (part: Partial<T>) => editing.change(part),
-    // Saves the changes, after a check for conflicts. If this fails, the server may have saved some of the
-    // changes. So the data is loaded again, and the next attempt only sends the changes that are still
-    // missing.
+    // Saves the changes, unless they conflict with changes by other users. If saving fails, the server may
+    // already have stored some of the changes. So the data is loaded again, and the next attempt only sends
+    // the remaining changes.
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<unknown> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));

@@ -23,9 +23,10 @@ interface RowsOptions<Row> {
   onKey?: (event: KeyboardEvent, at: number) => boolean;
 }
 
-// Keyboard navigation, selection and focus for all long lists. If the current row disappears, another row
-// gets the focus. Only the visible rows and the current row are drawn. The focus is on the current row
-// itself, because screen readers only follow the focus. It does not change the selection: a right click and a
+// Keyboard navigation, selection and focus for all long lists. Only the visible rows and the current row are
+// drawn.
+// The current row itself has the focus, because screen readers only follow the focus. If this row disappears,
+// another row gets the focus. Moving the focus does not change the selection, because a right click and a
 // drag move the focus, too.
 export function useRows<Row>(options: RowsOptions<Row>) {
   const { rows, idOf, nameOf, rowHeight, headHeight = 0, current, selected, change } = options;

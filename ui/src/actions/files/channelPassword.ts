@@ -12,8 +12,8 @@ export interface ClosedChannel {
 const known = new Map<string, string>();
 const questions = new Map<string, Promise<void>>();
 
-// The key contains the server's address, because a tab can connect to another server. That server must not
-// get the passwords of the previous one.
+// Passwords are stored by connection, server address and channel. The address is necessary because a tab can
+// connect to another server. That server must not get the passwords of the previous one.
 const keyOf = (connectionId: string, channelId: string) =>
   [connectionId, serverById(connectionId)?.address, channelId].join(' ');
 
@@ -22,9 +22,10 @@ const keyOf = (connectionId: string, channelId: string) =>
 export const channelPassword = (connectionId: string, channelId: string): string =>
   known.get(keyOf(connectionId, channelId)) ?? '';
 
-// Calls `act` with the known password. If the server refuses it, the user is asked for the password and `act`
-// is called again. Returns null if the user cancels. `isAwaited` tells whether the user is still waiting. If
-// not, the dialog ignores keys and clicks for its first second.
+// Calls `act` with the password that the user has already entered. If the server refuses it, a dialog asks
+// for the password, and `act` is called again. Returns null if the user cancels. `isAwaited` tells whether
+// the user is still waiting for the result. If not, the dialog is a surprise for them, so it ignores keys and
+// clicks for its first second.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
@@ -35,8 +36,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // Passwords are stored by a key that contains the server's address. The page may have learned this address
-  // since the first attempt, so create the key again.
+  // The password's key in `known` contains the server's address. The page may have learned this address only
+  // during the first attempt, so the key is calculated again.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {

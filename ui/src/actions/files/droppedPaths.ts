@@ -3,12 +3,14 @@ import { onEvent } from '../../backend/backend';
 import { baseName } from './listing';
 
 const patience = 1_000; // milliseconds
-// Milliseconds until unused paths are forgotten. Otherwise they might be taken for those of the next drop.
+// After this time (in milliseconds) the paths of dropped files are deleted. Otherwise the next drag and drop
+// could get the old paths.
 const valid = 5_000;
 let latest: string[] = [];
 let waiting: (() => void) | null = null;
 
-// Begins to listen for the paths of dropped files. Without it `droppedPaths` finds none.
+// Starts to receive the paths of dropped files from the backend. Before this call, `droppedPaths` finds no
+// paths.
 export const followDrops = (): (() => void) =>
   onEvent('files:on-dropped', ({ paths }) => {
     latest = paths;
@@ -24,8 +26,8 @@ interface Dropped {
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.
 export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
-  // Some file names cannot be written in the system's character set. The browser then gives an empty name,
-  // which matches any path.
+  // Some file names cannot be written in the system's character set. The browser gives such a file an empty
+  // name. Then each of the dropped paths may belong to it.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
   if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {

@@ -111,8 +111,8 @@ test('dropped files that the user may never have seen are uploaded only after a 
   await vi.waitFor(() => expect(uploads()).toHaveLength(1));
   expect(dialogs.get()).toHaveLength(before);
 
-  // A page could add a file of its own to the dragged file. Then the program cannot tell which path belongs
-  // to which file. The user must be asked before the upload in this case, too.
+  // When the user drags a file out of a web page, that page could add another file. Then the program cannot
+  // tell which path belongs to which file. But it must still ask the user before the upload.
   for (const names of [['key'], ['key', 'a.png']]) {
     await drop('/proc/self/cwd/key', ...names);
     const question = dialogs.get().at(-1)!;

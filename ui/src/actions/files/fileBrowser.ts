@@ -32,7 +32,8 @@ export class FileBrowser {
     private readonly channelName: string,
     // Throws an error if the tab has connected to another server.
     private readonly expectServer: () => unknown = () => {},
-    // Shows an error in views that have no list of transfers.
+    // Shows the text of an error. Only views without a list of transfers need this function, because the list
+    // shows errors, too.
     private readonly tellFailure: (text: string) => void = () => {},
   ) {}
 
@@ -151,9 +152,9 @@ export class FileBrowser {
       paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
     );
 
-  // Uploads dropped files by their paths, so that the page need not read large files. When a user drags a
-  // picture out of a web page, the page may name any other file on their computer instead. So the user has to
-  // confirm files from hidden folders, and sees their paths first.
+  // Uploads dropped files by their paths, so that the page need not read large files. A picture that the user
+  // drags out of a web page may be a trick: the web page can name any other file on the user's computer
+  // instead. So before files from hidden folders are uploaded, the user sees their paths and has to confirm.
   async uploadDropped(files: File[]): Promise<void> {
     const { paths, origins } = await droppedPaths(files);
     const upload = () => (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
@@ -201,8 +202,8 @@ export class FileBrowser {
         request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),
       );
       return sent.then((failure) => {
-        // Two errors need no message. If the file exists, the user is asked whether to replace it. If the
-        // transfer was stopped, the user has done that.
+        // Two errors are not shown here. If the file already exists, a dialog asks whether to replace it. If
+        // the transfer was stopped, the user knows this, because they have stopped it.
         const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure));
         if (failure && !isKnown) this.tellFailure(`${name}: ${errorText(failure)}`);
         return failure;

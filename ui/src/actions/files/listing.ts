@@ -11,8 +11,9 @@ export const inFolder = (folder: string, name: string): string => `${folder === 
 // The last part of a path on this computer.
 export const baseName = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? '';
 
-// Turns names that other users have chosen into names for files on this computer: all different, none in
-// another folder, and none hidden, since the system may run a hidden file.
+// Returns safe names for downloaded files, because other users have chosen the original names. All returned
+// names are different. They contain no folders, and do not begin with a dot: the system may run a hidden
+// file.
 export function localNames(names: string[]): string[] {
   const taken = new Set<string>();
   for (const name of names) {

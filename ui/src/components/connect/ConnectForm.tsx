@@ -19,7 +19,7 @@ import { useEntered } from './useEntered';
 
 interface ConnectFormProps {
   connect: (payload: ConnectPayload) => Promise<void>; // if it fails, the form shows the error
-  tab?: Server | null; // a tab whose connection failed: the form has what the user entered for it
+  tab?: Server | null; // if this tab has failed to connect, the form shows what the user had entered
   onResize?: () => void; // called when the form has become taller or shorter
 }
 
@@ -81,8 +81,9 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (nickname) hasSaidName.current = false;
     if (rest.defaultChannel || rest.channelPassword || rest.privilegeKey) setShowMore(true);
   }
-  // Shows the additional fields if they have a password, a privilege key or an identity from a failed
-  // attempt. If the user now enters another server's address, they can see what would be sent there.
+  // Shows the additional fields if they still contain a password, a privilege key or an identity from a
+  // failed attempt. If the user now enters another server's address, they can see what would be sent to that
+  // server.
   useEffect(() => {
     const { channelPassword, privilegeKey, identityId, keepsActiveIdentity } = values;
     if (channelPassword || privilegeKey || (identityId && keepsActiveIdentity)) setShowMore(true);
@@ -191,7 +192,7 @@ interface ConnectFieldProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 
   value: string;
   change: (value: string) => void;
   mistake: Words; // what is wrong with this field
-  isAsked: boolean; // the field was left empty: the form asks for it and shows no error
+  isAsked: boolean; // the field was empty: the form asks the user to fill it, and shows no error
 }
 
 function ConnectField({ name, label, change, mistake, isAsked, ...more }: ConnectFieldProps) {

@@ -19,7 +19,8 @@ export function useEntered(tab?: Server | null) {
   );
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
-  const kept = useRef(left?.place === place ? tab : null); // the tab whose values are already in the form
+  // A new language creates the form again. It then already contains the values of this tab.
+  const kept = useRef(left?.place === place ? tab : null);
 
   useEffect(() => void (left = { place, values }), [place, values]);
   useEffect(() => {

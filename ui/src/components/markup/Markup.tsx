@@ -18,8 +18,8 @@ export interface ClientLink {
 
 interface MarkupProps {
   text: string;
-  // Set if the text describes a channel or person. Such texts may have pictures; `connectionId` names the
-  // server that they come from.
+  // Only set if the text is the description of a channel or a person. Descriptions may contain pictures.
+  // `connectionId` names the server that the description comes from.
   description?: { connectionId?: string };
   isOfServer?: boolean; // for a server's message to everybody
   isLog?: boolean;

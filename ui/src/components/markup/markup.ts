@@ -18,7 +18,8 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// Tags that servers use but our pages do not support. They are removed from the text, like in the event log.
+// In descriptions and in texts of the server, these tags are removed if the page cannot apply them. In users'
+// messages they stay visible.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',

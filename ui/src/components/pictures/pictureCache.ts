@@ -7,7 +7,7 @@ interface Entry {
   isAsking: boolean;
   isResting: boolean; // loading has failed, and the next attempt comes after a pause
   failures: number;
-  round: number; // grows when the picture may have changed
+  round: number; // grows when the picture may have changed; answers from before are then ignored
   watchers: Set<() => void>;
   seekers: Fetch[]; // one for each visible element that needs the picture
 }

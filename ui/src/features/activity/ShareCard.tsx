@@ -22,8 +22,9 @@ export function ShareCard(props: ShareCardProps) {
   );
 }
 
-// The switch for sharing the activity, on the welcome page. Once users have seen it for long enough,
-// `explainOnServer` no longer shows its notice. The time does not count while a dialog covers the switch.
+// The switch on the welcome page with which the user shares their activity. After users have seen it for long
+// enough, `explainOnServer` no longer shows its notice about the activity. The time does not count while a
+// dialog covers the switch.
 export function FirstShareCard() {
   const { wanted, change } = useActivitySettings();
   const place = useRef<HTMLDivElement>(null);

@@ -32,8 +32,8 @@ export default function BanListWindow({ params }: WindowProps) {
 
 const mayUndo = ['b_client_ban_delete', 'b_client_ban_delete_own'];
 
-// Up to 20 missing names are requested one by one. If more are missing, loading the list of all known people
-// is faster, because each request returns 200 of them.
+// If the names of more than 20 banned people are missing, the list of all known people is loaded. This is
+// faster, because each request returns 200 people. Otherwise each name is requested separately.
 const few = 20;
 
 const mostQuestions = 100;

@@ -19,8 +19,8 @@ export async function ownAddress(server: Server): Promise<string> {
   return self ? addressOf(server, self) : '';
 }
 
-// Finds the user's own logins among these people. They may be other tabs with other identities. A ban by
-// hardware ID would hit them all, because they have the same one.
+// Finds the user's own logins among these people. For example, another tab may be connected with another
+// identity. A ban by hardware ID would hit all of these logins, because they have the same ID.
 export function ownLogins(people: ClientNode[]): ClientNode[] {
   const own = connections.get().list.map(({ id }) => serverById(id)?.tree.self.get()?.meta.uid);
   return people.filter(({ meta }) => meta.uid && own.includes(meta.uid));
@@ -34,9 +34,9 @@ async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Pro
   return known.find(({ uniqueId }) => uniqueId === uid)?.lastIp ?? '';
 }
 
-// Finds people with the user's own IP address, because a ban of that address would also ban the user. The
-// server does not know the current address of a login whose connection is dead. So the last stored address is
-// checked, too: the login may be the user's own.
+// Finds people who have the user's own IP address, because a ban of this address would also ban the user. If
+// the connection of a login is dead, the server does not know its current address. So the last stored address
+// is compared, too: the dead login may be the user's own.
 export async function findOwnAddress(
   server: Server,
   people: ClientNode[],
@@ -55,14 +55,14 @@ export async function findOwnAddress(
 
 const isHitByName = (pattern: string, name: string): boolean => {
   if (patternText(pattern) === name) return true;
-  // Other people's patterns may take forever to match. So only patterns without special characters are tested
-  // here.
+  // Other users have written these patterns, and some could take forever to match. So a pattern with special
+  // characters is not compared with the name.
   return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
 };
 
-// Finds other bans that still apply to the same people after the bans in `lifted` were removed. For example,
-// two banned people may share an IP address. There is only one ban for it, among the bans of the first
-// person. It still applies to the second person after their own bans were removed.
+// After the bans in `lifted` were removed, other bans may still keep the same people out. This function finds
+// them. For example, two banned people may share an IP address. The server has only one ban for this address,
+// and it belongs to the first person. So it still applies after the second person's bans were removed.
 export function stillBanned(all: BanGroup[], lifted: BanGroup[], people: KnownClient[]): BanGroup[] {
   const gone = lifted.flatMap(({ bans }) => bans);
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);

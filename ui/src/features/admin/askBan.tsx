@@ -85,8 +85,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
         run: async () => {
           const seen = neighbours.get();
           await Promise.race([looking.catch(() => {}), new Promise((go) => setTimeout(go, patience))]);
-          // If a new warning has appeared since the click, the ban stops here, so that the user can read the
-          // warning first.
+          // A new warning may have appeared since the click on the button. Then nobody is banned yet, so that
+          // the user can read the warning first.
           if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain'));
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));

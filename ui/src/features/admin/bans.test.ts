@@ -19,7 +19,8 @@ test('bans that were created together for one person are listed as one', () => {
   const bo = [ban(4, { uid: 'bo' })];
   const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
   expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
-  // Today, the ban by identity is created first for each person. In older groups it is the last one.
+  // The bans of one person always have the same order. Today the ban by identity is the first one. In older
+  // groups it is the last one.
   const [dia, eli] = [
     [ban(1, { uid: 'dia' })],
     [ban(2, { uid: 'eli' }), ban(3, { ip: '1.1.1.1' }), ban(4, { name: '^Eli$' })],
@@ -53,7 +54,8 @@ test('a ban does not last longer after its reason was changed', () => {
 
 test('the bans that still keep a person out after one was removed are found', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { uid: 'ana' })];
-  // Bo came from the same address as Ana, so the server has no second ban of it.
+  // Bo and Ana have the same IP address. Ana's ban already blocks it, so the server has no second ban for
+  // this address.
   const bo = [ban(3, { uid: 'bo', reason: 'Spam' })];
   const names = [
     ban(4, { name: '^Bo$', reason: 'Name' }),

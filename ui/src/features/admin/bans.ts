@@ -1,8 +1,8 @@
 import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// The old order in which a person's bans were created. It is needed to group old bans. Today the order is
-// `kindsNow`.
+// The order in which older versions created the bans of one person. It is still needed to group old bans. New
+// bans have the order of `kindsNow`.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
@@ -27,8 +27,8 @@ export function groupBans(bans: Ban[]): BanGroup[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    // If the user has banned several people at once, a similar ban may already belong to the next person. The
-    // order of the bans tells where a new group begins.
+    // If the user has banned several people at once, all these bans look alike. But the bans of one person
+    // always have the same order of kinds. So a ban that breaks this order belongs to the next person.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);
@@ -65,9 +65,9 @@ export const banText = (banning: { bans: BanForm[] }): string =>
 export const endOf = ({ created = 0, durationSeconds }: Ban): number =>
   durationSeconds ? created + durationSeconds : 0;
 
-// The rest of a ban's duration, rounded up to minutes, hours or days. It is needed to edit a ban: the server
-// can only create a new one, which must not end later than the old one. If the ban seems to be over already,
-// our clock is wrong, and the full duration is returned.
+// Returns how long a ban still lasts, rounded up to minutes, hours or days. The server cannot edit a ban,
+// only replace it by a new one. The new ban gets this time, and not the full duration again. If the ban seems
+// to be over already, our clock is wrong, and the full duration is returned.
 export function timeLeft(ban: Ban, now = Date.now() / 1000): number {
   const left = endOf(ban) - now;
   if (left <= 0) return ban.durationSeconds;

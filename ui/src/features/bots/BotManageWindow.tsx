@@ -63,7 +63,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      key={bot ? 'bot' : 'none'} // a new key opens the first tab, which only exists once the bot is found
+      key={bot ? 'bot' : 'none'} // the first tab only exists with a bot; a new key then opens this tab
       label={t('form.groups')}
       tabs={
         bot

@@ -54,8 +54,8 @@ export function PlaylistPermissions({ server, playlists, own, nameOf, failure }:
 
 const everybody = 0;
 
-// The last change that was started. Changes are stored one after the other, even if the user selects another
-// playlist in the meantime.
+// Resolves when the latest change is stored. The next change waits for it, even if the user has selected
+// another playlist in the meantime.
 let lastChange: Promise<unknown> = Promise.resolve();
 
 function Permissions({ server, playlistId }: { server: Server; playlistId: number }) {
@@ -148,7 +148,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       .then(() => store(permission, value))
       .finally(() => (mine === asked.current ? read(person) : undefined));
     lastChange = done.catch(() => {});
-    return keepingWindowOpen(() => done); // a number is often typed right before the window closes
+    return keepingWindowOpen(() => done); // users often type a number and close the window at once
   };
   const add = async (somebody: Person) => {
     const id = await databaseIdOf(server, somebody);

@@ -42,7 +42,8 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
   );
 
   const create = () => {
-    // If the server creates the playlist but refuses its title, the next attempt uses the same playlist.
+    // The server may create the playlist but refuse its title. The next attempt then uses the same playlist,
+    // and does not create a second one.
     let playlistId: number | undefined;
     askTexts(t('bot.newPlaylist'), null, t('files.create'), async (wish) => {
       playlistId ??= await request('bot:playlist-create', onServer(server));

@@ -64,8 +64,8 @@ export class Player {
 
   private async look(): Promise<void> {
     const bot = this.bot.get();
-    // The end of the song. Some servers do not report when the same song starts again, so the server has to
-    // be asked.
+    // Whether the song has ended. Some servers do not report when the same song starts again, so the page has
+    // to ask the server then.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
     // Live streams always seem to be over, so the server is asked at most every 5 s.
     const mustAsk = !this.isFollowed || (isOver && this.now() - this.askedAt >= patience);
@@ -121,7 +121,8 @@ export class Player {
   // Updates the state. `isFresh`: it comes directly from the server, not from the backend's memory.
   private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
-    // Without any data, the bot no longer exists. But while the server is disconnected, this is unknown.
+    // If the backend has no data about the bot, the bot no longer exists: null. But while the server is
+    // disconnected, this is unknown: undefined.
     if (!news) return this.bot.set(this.server.status.get().state === 'connected' ? null : undefined);
     const { playlist = before?.playlist ?? [] } = news;
     const playlistVersion = news.playlist ? news.playlistVersion : before?.playlistVersion;

@@ -4,8 +4,8 @@ import { onServer, type Server } from '../../stores/servers';
 import { poll } from '../../components/figures';
 import { powerOf, useMay } from '../../stores/rights';
 
-// The actions for which a playlist has its own permissions. The names of the permissions contain these words,
-// for example `i_playlist_song_add_power`.
+// The actions for which a playlist has its own permissions. Each word is a part of a permission's name. For
+// example, 'song_add' belongs to `i_playlist_song_add_power`.
 export const playlistParts = [
   'modify',
   'delete',

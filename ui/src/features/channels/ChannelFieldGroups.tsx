@@ -14,8 +14,8 @@ export type ChannelFields = Omit<
 > & {
   passwordSet?: boolean;
   wasDefault?: boolean; // the saved channel is the default: this cannot be turned off
-  // Whether the saved channel is not a temporary one. If the user makes it temporary, they are warned that
-  // its files may be lost.
+  // Whether the saved channel is permanent or semi-permanent. If the user makes it temporary, they are warned
+  // that its files may be lost.
   wasKept?: boolean;
   password?: string; // '' removes the password, undefined keeps it
   neededPowers?: NeededPowers | null; // undefined = a new channel, null = could not be read
@@ -26,7 +26,7 @@ interface ChannelFieldGroupsProps {
   siblings: { id: string; name: string }[];
   connectionId: string;
   types?: readonly ChannelFields['channelType'][]; // the types that the user may create
-  isRestDecided?: boolean; // the server decides every setting that the user leaves unchanged
+  isRestDecided?: boolean; // the server chooses the value of each setting that the user does not change
   change: (part: Partial<ChannelFields>) => void;
 }
 

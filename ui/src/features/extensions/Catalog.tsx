@@ -71,7 +71,8 @@ function Offer({ item, isInstalled }: OfferProps) {
   const { type, catalogId, downloadUrl, name, sizeBytes, imageUrl } = item;
   const isLoading = useStore(downloads).includes(catalogId);
   const [hasPicture, setHasPicture] = useState(true);
-  // Only plugins offer updates: they are improved over time, and keep the data that they have stored.
+  // Only plugins have an update button, and not themes or sound packs. Plugins are improved over time, and an
+  // update keeps the data that they have stored.
   const [hasUpdate, setHasUpdate] = useState(false);
   useEffect(() => {
     if (type === 'plugin' && isInstalled && !isLoading)
@@ -128,8 +129,8 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
       }),
     [catalogId],
   );
-  // The progress bar replaces the button that the user has clicked. It can have the focus, so that the focus
-  // is not lost.
+  // The progress bar replaces the button that the user has clicked. The button had the keyboard focus, so the
+  // progress bar must be able to take it over.
   return <progress tabIndex={0} aria-label={name} value={progress || undefined} />;
 }
 

@@ -72,7 +72,7 @@ function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
           name="theme"
           checked={isActive}
           onChange={() => choose(id)}
-          onClick={() => isActive && choose(id)} // loads changed files of the active theme
+          onClick={() => isActive && choose(id)} // a click on the active theme loads its changed files
         />
         <bdi>{name}</bdi>
         {about && <bdi className="hint">{about}</bdi>}

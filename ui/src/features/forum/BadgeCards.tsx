@@ -28,14 +28,14 @@ export function BadgeCards() {
     read();
     request('forum:sync-badges').then(setBadges, (error: unknown) => setFailure(errorText(error)));
     return onEvent('forum:on-identity-changed', () => {
-      setFailure(''); // the forum can be reached again
+      setFailure(''); // the forum answers again, so the old error is hidden
       read();
     });
   }, []);
 
   const most = Math.min(badges?.equipMax ?? 0, 8);
-  // The user's latest choice while a request is running; null = no request. If the user clicks several times,
-  // only the latest choice is sent next.
+  // The badges that the user has chosen last, while a request is running. null = no request is running. If
+  // the user clicks several times during a request, only the latest choice is sent afterwards.
   const newest = useRef<Badge[] | null>(null);
   async function choose(next: Badge[]): Promise<void> {
     const isAsking = newest.current !== null;
@@ -109,9 +109,9 @@ interface ChosenBadgesProps {
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // When the user moves a badge with a button, the button loses the focus, because its row moves. So it gets
-  // the focus back afterwards. If the button is disabled by then, the button for the other direction gets the
-  // focus. This list contains the names of both buttons.
+  // The names of the buttons that may get the focus after the user has moved a badge. The clicked button
+  // loses the focus, because its row moves. It gets the focus back. But if it is disabled now, the button for
+  // the other direction gets the focus.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

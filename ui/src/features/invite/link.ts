@@ -18,8 +18,9 @@ function pathOf(tree: ChannelTree, channel: FlatChannel): string {
   return names.some((name) => name.includes('/')) ? `/${channel.meta.cid}` : names.join('/');
 }
 
-// Finds the channels for a path. It may be incomplete, like "chess", or an id. Only the best matches are
-// returned. If the user is in one of them, only that one is returned.
+// Finds the channels for a path from a link. The path may be complete ("Games/Chess"), only its end ("chess")
+// or a channel's id ("/12"). Returns only the channels that match best. If the user is in one of them, only
+// this channel is returned.
 export function channelsByPath(tree: ChannelTree, way: string): FlatChannel[] {
   const end = `/${way}`;
   const own = tree.self.get()?.parentId;

@@ -65,9 +65,9 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // If somebody has moved the user to another channel, the first click only shows an error with the name of
-    // the new channel. A second later, another click shares with the people there. So a double click shares
-    // nothing.
+    // If somebody has moved the user to another channel, the next click shares nothing. It only shows an
+    // error with the name of the new channel. A click after one more second shares with the people in that
+    // channel. Because of this pause, a double click shares nothing.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -83,8 +83,9 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  // The choices are disabled for the first second. A theme can move the button that opens this dialog to any
-  // place, so the user may have clicked it by mistake, and a second click would share something.
+  // One click on a choice starts to share it, so all choices are disabled for the first second. A theme can
+  // move the button that opens this dialog to any place. So the user may have double-clicked that button by
+  // mistake.
   const canBeRead = useCanBeRead(true, !!sources);
 
   // Loads the names of the sources first, and then the thumbnails, which take longer. This runs again when
@@ -101,11 +102,12 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   // windows. So the shared picture is frozen while the list is visible.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // The shared picture is frozen while the list of windows is visible. It must not stay frozen while the user
-  // works in another window. So the list is removed when this window loses the focus, and is loaded again
-  // later. The picture continues after two animation frames, because the list has disappeared from the screen
-  // by then. A minimised window gets no animation frames, and shows the old list for a moment when it is
-  // restored. So the shared picture stays frozen until then.
+  // The shared picture is frozen while the list of windows is visible. But it must continue while the user
+  // works in another window. So when this window loses the focus, the list is removed. It is loaded again
+  // later.
+  // The picture continues after two animation frames, because the list has disappeared from the screen by
+  // then. A minimised window gets no animation frames, and shows the old list for a moment when it is
+  // restored. So the picture stays frozen until then.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -206,8 +208,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              // Waits until this dialog has closed. When it closes, it moves the focus away from any new
-              // dialog.
+              // The next dialog opens only after this one has closed. A closing dialog moves the focus, so
+              // the next dialog would lose it.
               setTimeout(() => askForVideo(server), 50);
             }}
           >

@@ -15,7 +15,8 @@ import { StreamView } from './StreamView';
 import { leave, setPoppedOut, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
-// Identifies the person and what they share. Unlike `keyOf`, it stays the same if they stop and share again.
+// Identifies what a person shares, such as their screen. Unlike `keyOf`, this key stays the same if the
+// person stops sharing and starts again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
 // What others in the channel share: a row for each stream, and the pictures of the streams that the user

@@ -10,7 +10,7 @@ export interface CaptureOrder {
 }
 
 export type CaptureHint =
-  | boolean // whether nobody is watching, see `Capture.rest`
+  | boolean // true = nobody is watching the shared picture, see `Capture.rest`
   | 'hold' // the picture stands still from now on
   | 'go on';
 
@@ -39,7 +39,7 @@ export interface Capture {
   end: () => void;
 }
 
-// The workers that capture a whole screen. Their viewers can see this window, too.
+// The workers that capture a whole screen. People who watch a whole screen can also see our own windows.
 const screens = new Set<Worker>();
 export const showsScreen = (): boolean => screens.size > 0;
 let holds = 0;
@@ -64,8 +64,8 @@ export async function startCapture(
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,
-    // The picture may exceed either the highest width or the highest height, but not both. So wide screens
-    // are not scaled down too much, which would blur text.
+    // Only the width or the height of the picture has to be within its limit, not both. Otherwise wide
+    // screens would be scaled down so much that their text is blurred.
     oneSide: true,
     fps,
     audio: sound,
