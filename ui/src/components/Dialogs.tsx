@@ -10,8 +10,8 @@ const DialogBox = lazy(() => import('./DialogBox'));
 // Shows the dialogs and notices that other code opens. Each window has this component once.
 export function Dialogs() {
   const open = useStore(dialogs);
-  // Adds new dialogs one by one. When a dialog opens, React Aria hides all other elements from screen
-  // readers. If two dialogs opened together, the first one would also hide the second.
+  // Adds new dialogs one by one. When a dialog opens, React Aria disables everything outside of it. If two
+  // dialogs opened together, the first one would also disable the second.
   const [newest, setNewest] = useState(-1);
   const next = open.find(({ key }) => key > newest);
   useFollowUps(open);

@@ -19,7 +19,7 @@ export type Piece =
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
 // In descriptions and in texts of the server, these tags are removed if the page cannot apply them. In users'
-// messages they stay visible.
+// messages they stay visible. The event log removes the same tags.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',
