@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// Tells the program that the window can be shown. This waits until the answers to the first requests are
-// painted, so that the content does not jump, but at most 60 ms. To give the signal, an empty element far
-// below makes the page very high for a moment. The program notices the changed height.
+// Tells the backend that the window can be shown. To avoid a jump of the content, this waits until the
+// answers to the first requests are painted, but at most 60 ms. The signal is the height of the page: an
+// invisible element far below makes the page very high for a moment, and the backend notices that.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -80,8 +80,8 @@ function render(): void {
   root.render(
     <StrictMode>
       <I18nProvider locale={locale()}>
-        {/* A new route or language creates all components again. State that has to survive this belongs in
-            the stores. */}
+        {/* When the window's route or the language changes, the new `key` makes React create all components
+            again, without their state. State that must be kept belongs in the stores. */}
         <Guarded key={`${language} ${location.hash}`} around={BrokenWindow}>
           <Window params={parseRoute(location.hash).params} />
         </Guarded>
@@ -120,8 +120,8 @@ function showWaiting(): boolean {
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // While the dialog about unsaved input is open, the window still shows `shownRoute`. `oldURL` may then be a
-  // route that was never shown, so it is ignored.
+  // While the dialog about unsaved input is open, the route may change again. The window still shows
+  // `shownRoute` then. `oldURL` may be a route that was never shown, so it is ignored.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;
@@ -181,8 +181,8 @@ function fetchWindows(): void {
   if (links) document.head.append(links.content);
 }
 
-// Prepares this page, which is preloaded for the next window. Settings and language are read again when that
-// window opens, because they may have changed.
+// Prepares a hidden page that is preloaded for the next window. When that window opens, it reads the settings
+// and the language again, because they may have changed since.
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());

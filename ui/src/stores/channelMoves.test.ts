@@ -26,7 +26,8 @@ test('dragged channels land where the pointer is, and a line or a frame shows it
     ['Attic', 0.1, 'ch-1', 'before ch-6', ['Attic', 1]],
     ['Attic', 0.5, 'ch-1', 'into ch-6'],
     ['Attic', 0.9, 'ch-1', 'after ch-6', ['', 1]],
-    ['Games', 0.9, 'ch-1', 'into ch-3'], // "Games" is expanded, so the place below its row is inside it
+    // below the row of an expanded channel are the channels inside it, so the dropped channel moves into it
+    ['Games', 0.9, 'ch-1', 'into ch-3'],
     ['Bo', 0.9, 'ch-1', 'into ch-3'],
     ['Ana', 0.1, 'ch-6', 'after ch-1', ['---', 1]],
     ['Go', 0.9, 'ch-1', 'after ch-5', ['Attic', 2]],

@@ -26,9 +26,9 @@ export function liesIn(
   return false;
 }
 
-// The position where dragged channels would be inserted. `index` is the row under the pointer. `part` is the
-// pointer's height in that row, from 0 (top) to 1 (bottom): near an edge, channels are inserted between two
-// rows, else into the channel.
+// Returns where dragged channels would be inserted if the user dropped them now. `index` is the row under the
+// pointer. `part` is the pointer's height within this row, from 0 (top) to 1 (bottom). Near the top or bottom
+// of a row, channels are inserted before or after it, and in the middle into it.
 export function landingAt(
   tree: ChannelTree,
   rows: TreeRow[],

@@ -18,8 +18,8 @@ export interface Talk {
   whispering: boolean;
 }
 
-// The channels of one server and the people in them. A change notifies only those who watch the changed node;
-// `shape` changes when nodes were added, removed or moved.
+// The channels of one server and the people in them. Each is a node of the tree. Code can watch a single
+// node, and is only notified when this node changes. `shape` changes when nodes are added, removed or moved.
 export class ChannelTree {
   readonly shape = new Store(0);
   // The user's own node.

@@ -91,8 +91,8 @@ export class Chat {
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // If somebody moves the user while they are reading or writing in a channel, this is the channel that they
-  // had to leave. It is null again once the user has been told.
+  // The channel from which somebody has just moved the user, if its conversation was open. If the user was
+  // writing there, the message field of the new channel warns them. It also sets this to null.
   movedFrom: string | null = null;
   // When the user last jumped to a person by searching for their name. What they write right after that may
   // be meant only for this person.
@@ -110,7 +110,9 @@ export class Chat {
     if (message.own && this.closed.has(id)) {
       const sent = this.conversation(id).unsent.find(({ text }) => text === message.text);
       if (sent) this.finishSending(id, sent.key);
-      return; // the message is in the history, which is loaded when the user opens the conversation again
+      // A closed conversation stays closed. When the user opens it again, this message is loaded with the
+      // history.
+      return;
     }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
@@ -144,8 +146,9 @@ export class Chat {
     return key;
   }
 
-  // Ends the sending of a message. With a `failure` the message stays, marked as undelivered. Without one it
-  // has arrived, or the user has discarded it. Returns false if the message was already removed.
+  // Call this when a message was sent, when sending has failed, or when the user has discarded the message.
+  // If it has failed, `failure` is the reason, and the message stays in the conversation, marked as
+  // undelivered. Returns false if the message was already removed.
   finishSending(id: string, key: number, failure = '', isDoubtful = false): boolean {
     const known = this.conversation(id);
     if (!known.unsent.some((each) => each.key === key)) return false;
@@ -164,10 +167,11 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Whether a message must not open a new private conversation, because there are too many. Otherwise
-  // somebody could fill the window with tabs by writing under ever new names. The event log shows the message
-  // instead. The limit also applies to messages that come from the user, according to the server. Messages
-  // that the user has really written belong to an open tab, so the server must have invented all others.
+  // Whether a new message must not open another private conversation, because too many are open that the user
+  // has not looked at. Otherwise somebody could fill the window with tabs by writing under ever new names.
+  // The event log shows the message instead. `isOwn` = the user has written the message, according to the
+  // server. The limit applies to these messages, too: real ones belong to a conversation that is already
+  // open, so the server must have invented all others.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -216,7 +220,8 @@ export class Chat {
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
     });
-    this.keepIfWithoutTab(id); // the user may have changed the channel in the meantime
+    // the user may have left this channel while its history was loading, so it may have no tab any more
+    this.keepIfWithoutTab(id);
   }
 
   remove(id: string, messageId: string): void {
@@ -283,7 +288,8 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // Reads the conversation after `open`, because `open` can turn its draft into an undelivered message.
+    // This line must come after `open`. If the previous channel was deleted, its draft becomes an undelivered
+    // message during `open`.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
@@ -432,9 +438,9 @@ function newest(lines: Line[]): Line[] {
   return lines.slice(first);
 }
 
-// Whether a message needs no header, because the same person wrote the one above within the last few minutes.
-// Anybody can take a name, so people are told apart by their unique id, or without one by their client
-// number, which is theirs as long as they are connected.
+// Whether a message is shown without the author's name above it. That is the case if the previous message is
+// by the same person and at most a few minutes older. Names are not enough to recognise a person, because
+// anybody can take any name. So the unique ids are compared, or without them the client numbers.
 export function follows(before: Line | undefined, line: Line): boolean {
   if (before?.kind !== 'message' || line.kind !== 'message') return false;
   const [one, other] = [before.message, line.message];

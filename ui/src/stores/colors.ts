@@ -61,13 +61,15 @@ export function readableColor(wanted: string): string {
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }
   names ??= document.createElement('canvas').getContext('2d')!;
-  names.fillStyle = seen.text; // the canvas ignores the next line if `wanted` is not a valid colour
+  // the canvas ignores an invalid colour, so if `wanted` is invalid, the normal text colour is used
+  names.fillStyle = seen.text;
   names.fillStyle = wanted;
   return /^#/.test(names.fillStyle) ? towardsText(names.fillStyle, seen.text, seen.ground) : seen.text;
 }
 
-// Themes set the colours of buttons and menus, but their authors do not know the tokens for the text on them.
-// So the text colour is calculated, unless the theme sets it.
+// The colours of text on coloured backgrounds, each with its background. Theme authors set the backgrounds,
+// but often do not know that there are tokens for the text. So the text colour is calculated from the
+// background, unless the theme sets it.
 const onFills = {
   '--kq-on-accent': '--kq-accent',
   '--settings-on-accent': '--settings-accent-fill',

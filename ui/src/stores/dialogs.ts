@@ -68,9 +68,9 @@ export interface Notice {
   action?: { label: string; run: () => void };
 }
 
-// Short messages that need no answer, three at most. If there are too many, the oldest one that would close
-// by itself is removed first. If all three stay until the user closes them, a message that closes by itself
-// is shown as a fourth.
+// Notices: short messages that need no answer. Some close by themselves, others stay until the user closes
+// them. At most three are shown. A fourth notice replaces the oldest one that would close by itself. If all
+// three stay, a new notice that closes by itself is shown in addition.
 export const notices = new Store<Notice[]>([]);
 
 const timeToRead = 8_000;

@@ -1,5 +1,5 @@
 import { Store } from './store';
 
-// True while a window is drawn for the first time. Content that is not in sight is drawn after the window has
-// opened.
+// True while a window is rendered for the first time. Components then leave out what is not visible yet, so
+// that the window opens faster.
 export const isFirstRender = new Store(false);

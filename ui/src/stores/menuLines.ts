@@ -24,8 +24,8 @@ export function notHereText(connectionId: string, what: string): string {
   return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });
 }
 
-// Removes menu lines that the user may not use, and separators that are no longer needed. If the user could
-// use some of the lines in other channels, a last line names them.
+// Removes menu lines that the user may not use, and separators that are no longer needed. If the user may use
+// some of these lines in other channels, a last line tells them so.
 export function allowedEntries(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
   const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));

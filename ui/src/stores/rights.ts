@@ -10,7 +10,8 @@ export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // ms; collects changes, since the server sends each permission in its own message
-// ms after the user has entered a channel; later changes of the permissions have another cause
+// If the user's permissions change within this time after they have entered a channel, the channel is the
+// cause. Later changes have another cause. In milliseconds.
 const afterMove = 2_000;
 
 export type PowerOf = (permission: string) => number;
@@ -43,9 +44,9 @@ class Own {
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  // Whether the user had one of these permissions in another channel that they have visited. Deleted channels
-  // do not count. Nor do channels where the user had another channel group, because the permission may have
-  // come from that group.
+  // Whether the user had one of these permissions when they were in another channel. Channels that were
+  // deleted since do not count. Channels where the user had another channel group do not count either,
+  // because the permission may have come from that group.
   mayElsewhere: May = (...anyOf) => {
     const tree = serverById(this.connectionId)?.tree;
     return [...this.inChannels].some(
@@ -90,8 +91,9 @@ class Own {
     this.powerOf = powerBy(own.values, names);
     this.followMoves();
     const may = mayBy(own.values, names);
-    // If the user has not moved, their permissions have changed because somebody changed their groups. Then
-    // the stored permissions of other channels are outdated, too.
+    // The user's permissions have changed. If they have not just entered another channel, somebody has
+    // changed their groups. This also affects their permissions in other channels, so the stored ones are
+    // deleted.
     if (performance.now() - this.movedAt > afterMove) this.inChannels.clear();
     const group = serverById(this.connectionId)?.tree.self.get()?.meta.channelGroup;
     this.inChannels.set(this.channel, { may, group });

@@ -40,14 +40,16 @@ export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
   treePlace: TreePlace | null = null; // kept until the tree shows this server again
   channelsAtSelection: ReadonlyMap<string, string> = new Map(); // by the id of the selected person
-  // The row that `reveal` was last called for.
+  // The row to which the tree has to scroll, set by `reveal`.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   // The ids of the visible rows of the tree; null = this window has no tree.
   readonly visibleRowIds = new Store<ReadonlySet<string> | null>(null);
   readonly isWatching = new Store(false); // whether the user is watching a video from this server
   // The channel that the user is joining on their own: there is no notice when they arrive.
   joining = '';
-  sent = ''; // ids of a selected person and of the channel that the user has just moved them to
+  // The user has just moved a person to another channel by the menu: the ids of the person and the channel,
+  // with a space between them. The tree then scrolls to that person.
+  sent = '';
   moved = ''; // the message that tells who has moved the user, and why
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
@@ -64,9 +66,9 @@ export class Server {
     this.tree.self.subscribe(() => this.followMove());
   }
 
-  // Stores the state and the error text. An error such as "banned for 10 minutes" gets a fixed end time. It
-  // counts from `errorTime`, because the backend repeats the text whenever the tab is activated, and for pages
-  // that open later.
+  // Stores the state of the connection and the error text. A text such as "banned for 10 minutes" is changed,
+  // so that it names the time when the ban ends. This time is calculated from `errorTime`, when the error
+  // occurred, because the backend may send the same text again much later.
   follow(state: ConnectionState, words: Words, errorTime?: number): void {
     this.status.change({ state, error: withEndOfBan(words, errorTime) });
   }
@@ -99,8 +101,9 @@ export class Server {
     return Boolean(knowsAll && channel.startsWith('ch-') && !this.tree.get(channel));
   }
 
-  // Turns drafts in deleted channels into undelivered messages. The user's current channel is an exception:
-  // they may still be writing, and the server will move them in a moment.
+  // If a channel was deleted, its draft becomes an undelivered message. This does not apply to the channel
+  // that the user is in: they may still be writing, and the server will move them to another channel in a
+  // moment.
   giveUpDrafts(): void {
     for (const id of [...this.chat.drafts.keys()]) {
       if (id === this.chat.channel || !this.isGone(id)) continue;

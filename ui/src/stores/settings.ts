@@ -116,8 +116,8 @@ export function readSettings(stored: object): Settings {
   };
 }
 
-// Events are ignored while our own changes are on their way to the backend: an event about an earlier change
-// would undo the later ones.
+// While a changed setting is on its way to the backend, events from the backend are ignored. They may contain
+// the old value and would undo the user's change.
 let onTheirWay = 0;
 const take = (preferences: object) => void (onTheirWay || settings.set(readSettings(preferences)));
 

@@ -25,7 +25,8 @@ export class Store<T> {
 
 export function useStore<T>(store: Store<T>): T;
 export function useStore<T, S>(store: Store<T>, select: (value: T) => S): S;
-// `select` must return something that stays the same while nothing has changed: a member, not a new object.
+// As long as the store has not changed, `select` must return the same object each time. So it may return a
+// member of the value, but must not create a new object.
 export function useStore<T>(store: Store<T>, select: (value: T) => unknown = (value) => value): unknown {
   return useSyncExternalStore(store.subscribe, () => select(store.get()));
 }

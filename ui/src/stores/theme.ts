@@ -15,10 +15,10 @@ export function colorScheme(
   return id ? ofTheme : chosen;
 }
 
-// Whether a theme loads pictures from the web. The content security policy blocks web addresses in themes.
-// But the program has its own URL schemes for pictures, and the backend loads these pictures from the web. So
-// this function looks for those schemes. Before that, it resolves escapes and removes line breaks, as a
-// browser does.
+// Whether a theme loads pictures from the web. The content security policy blocks normal web addresses in
+// themes. But "kq-picture:" and "fnm-catalog-img:" addresses are allowed, and the backend loads these
+// pictures from the web. So this function searches the theme for them. A theme could hide them with CSS
+// escapes or line breaks, which are resolved first.
 export function asksForOutsidePictures(css: string): boolean {
   const plain = css
     .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>
@@ -32,13 +32,16 @@ function pauseTheme(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
-  // Notifies code that uses the theme's colours: while the theme was off, it may have read the default ones.
+  // The theme is on again after a security question. While it was off, some code may have read the default
+  // colours. This notifies the code, so that it reads the theme's colours.
   if (!hasSecurityQuestion()) theme.change({});
 }
 
 declare global {
   interface Window {
-    awaitsPicture?: number; // since when the browser has painted nothing, by `performance.now()`
+    // when the user clicked or pressed a key, if the browser has painted nothing since; by
+    // `performance.now()`
+    awaitsPicture?: number;
   }
 }
 

@@ -45,9 +45,9 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    // `carryOut` has added an entry that shows this transfer as waiting. Now the backend reports the transfer
-    // itself, and the new entry replaces the old one. The old entry may already show an error, if the answer
-    // to the request came before this event.
+    // When the user starts a transfer, `carryOut` adds a temporary entry to the list. Now the backend reports
+    // the transfer for the first time, and the temporary entry is removed. It may already show an error, if
+    // the answer to the request came before this event.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
@@ -92,7 +92,8 @@ export class Transfers {
     } catch (error) {
       const isTold = !this.list.get().some(isOwn);
       if (errorKind(error) === 'file-exists')
-        this.remove(isOwn); // shows no error, because the page asks the user whether to replace the file
+        // The file already exists. The page asks the user whether to replace it, so the list shows no error.
+        this.remove(isOwn);
       else if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
       return error;
     }

@@ -47,8 +47,8 @@ const audience = ({
 
 const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
 
-// The state of the microphone, as the window shows it. `front`: the active tab is connected. `behind`:
-// another tab is connected.
+// The state of the microphone, as the window shows it. `front`: the server in the active tab is connected.
+// `behind`: a server in another tab is connected.
 export function microphoneStatus(
   state: VoiceState | null,
   // `isSilenced`: the user may not talk in their channel
@@ -67,7 +67,7 @@ export function microphoneStatus(
   if (connected.isSilenced && !only) return 'idle';
   if (only && isEmpty(only)) return 'unheard';
   if (state.talking) return only ? 'whispering' : 'talking';
-  // An error of the loudspeaker does not stop the microphone.
+  // `audioErrorKind` may also be an error of the loudspeaker, which does not affect the microphone.
   if (state.audioErrorKind === 'microphone') return 'failed';
   return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';
 }

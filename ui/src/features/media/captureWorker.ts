@@ -65,8 +65,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(last);
   };
 
-  // Flow control: this worker has to confirm each picture. The program sends only a few pictures without a
-  // confirmation, and ends the capture if none is ever confirmed.
+  // Flow control: this worker confirms each picture that it receives from the backend. Without confirmations,
+  // the backend sends only a few pictures and then ends the capture.
   let unconfirmed = 0;
   let resting: ReturnType<typeof setInterval> | undefined;
   const confirm = (most: number) => {
@@ -74,7 +74,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   };
   rest = (isResting) => {
     if (isResting) {
-      resting ??= setInterval(() => confirm(1), 1000); // only one timer, even after two calls
+      // `??=` starts only one timer, even if `rest(true)` is called twice
+      resting ??= setInterval(() => confirm(1), 1000);
       return;
     }
     clearInterval(resting);
@@ -106,9 +107,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // Freezes the picture that viewers see, or continues with new pictures. New pictures are still received and
-  // confirmed in the meantime, so that a recent one is there when the picture continues. But the last
-  // received picture may still show what the viewers must not see. So `goOn` waits up to 3 s for a new one.
+  // Freezes the picture that the viewers see, or continues with new pictures. While it is frozen, new
+  // pictures still arrive, and the newest one is kept. This one may still show what the viewers must not see.
+  // So before the picture continues, `goOn` waits up to 3 s for a newer one.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;

@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // true = it is enough if the width or the height is within its limit
+        oneSide: boolean; // true = only one of the two limits has to be kept, `maxWidth` or `maxHeight`
         fps: number;
         audio: boolean;
       }>,

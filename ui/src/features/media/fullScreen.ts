@@ -1,7 +1,7 @@
 import { dialogs } from '../../stores/dialogs';
 
-// In full screen, only visible elements can get the focus. Afterwards the focus returns to the element that
-// had it before.
+// While an element fills the screen, the Tab key must not reach the invisible elements behind it. When full
+// screen ends, the element that had the focus before gets it back.
 export function trapFocusInFullScreen(): void {
   let before: HTMLElement | null = null;
   let behind: HTMLElement[] = [];
@@ -16,8 +16,8 @@ export function trapFocusInFullScreen(): void {
         if (beside !== each && beside instanceof HTMLElement && !beside.inert) behind.push(beside);
     for (const element of behind) element.inert = true;
   });
-  // When a dialog opens, full screen ends, because the dialog would be invisible. The user's next key might
-  // answer it.
+  // When a dialog opens, full screen ends. Otherwise the dialog would be invisible, and the user might answer
+  // it by accident with the next key.
   dialogs.subscribe(() => {
     if (document.fullscreenElement && dialogs.get().length > 0) void document.exitFullscreen();
   });

@@ -5,7 +5,8 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 
 type Watching = typeof import('./start');
-let watching: Watching | null = null; // loaded only in the main window
+// the code for watching streams; null in all windows except the main window
+let watching: Watching | null = null;
 
 export const media: Feature = {
   menus: {

@@ -1,15 +1,16 @@
-// Works around low frame rates of shared screens. While a game uses the processor, the browser lowers the
-// frame rate, and raises it again much too late. But if the track's content hint changes to "motion" for a
-// moment and then back to "text", the browser restores the full frame rate at once. If the frame rate soon
-// drops again, the next attempt is made later.
+// Works around a browser problem: while a game uses the processor, the browser lowers the frame rate of a
+// shared screen, and raises it much too late. If the content hint of the video track is "motion" for a moment
+// and then "text" again, the browser restores the full frame rate at once. If the frame rate soon drops
+// again, this function waits longer before it repeats the trick.
 const pause = 5000; // ms between two checks
 const asFilm = 2000; // ms for which the content hint is "motion"
-// the longest wait between two attempts, in checks; short, since the game may end soon
+// The longest wait before the next attempt to restore the frame rate, as a number of checks. It is short, so
+// that the frame rate recovers soon after the game has ended.
 const mostPatience = 8;
 
 // Keeps up the frame rate of `sender` until the returned function is called.
 export function keepFrameRate(sender: RTCRtpSender): () => void {
-  let [limited, free] = [0, 0]; // consecutive checks with and without a lowered frame rate
+  let [limited, free] = [0, 0]; // number of checks in a row: with a lowered frame rate, and with the full one
   let patience = 1;
   let before: MediaStreamTrack | null = null;
   const look = async () => {

@@ -24,9 +24,10 @@ export function playSound(server: Server, track: MediaStreamTrack): PlayedSound 
   listenTo();
 
   const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
-  // Called when no more sound arrives, for example after a restart of the desktop's sound server. The track
-  // has to be played again, but that would block the page while the sound server hangs. `enumerateDevices`
-  // does not block, and its answer shows that the sound server works again.
+  // The worker sends a message when no more sound arrives, for example because the desktop's sound server was
+  // restarted. The audio element then has to play the track again. But while the sound server hangs, that
+  // would block the page. So this waits for `enumerateDevices`, which does not block and only answers when
+  // the sound server works again.
   let isAsking = false;
   worker.onmessage = async () => {
     if (isAsking) return;

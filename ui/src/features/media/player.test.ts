@@ -22,7 +22,8 @@ const tree = new ChannelTree();
 const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
 const second = (count: number) => vi.advanceTimersByTime(count * 1000);
 
-// The embedded player. It loads for `loading` seconds after each jump, and cannot play beyond `end`.
+// A mock of the embedded video player. After each jump in the video it needs `loading` seconds to load. It
+// cannot play beyond the position `end`.
 function play(loading = 0, end = () => Infinity) {
   let [isPlaying, isLoading, time, at, rate] = [true, false, 0, performance.now(), 1];
   const jumps: number[] = [];

@@ -3,7 +3,7 @@ import type { Server } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { mayControl, moveTo, type Position, timeNow, together, togetherOn } from './together';
 
-// What the embedded player reports about itself from time to time; each report may have only some of it.
+// A report from the embedded video player. Each report may contain only some of these values.
 interface Info {
   currentTime?: number;
   playerState?: number;
@@ -29,8 +29,9 @@ const askEvery = 500; // ms between requests for reports, until the player answe
 const isElsewhere = (one: Position, other: Position) =>
   Math.abs(timeNow(one) - timeNow(other)) > (other.isPlaying ? farOff : 0.1);
 
-// Synchronises the embedded player with the leader's. If the user pauses or seeks and has the right to
-// control the video, that applies to everybody. Otherwise it is undone.
+// Keeps the embedded video player at the same position as the leader's player. If the user pauses the video
+// or jumps in it, everybody's player does the same, provided that the user may control the video. If not, the
+// user's player returns to the common position.
 export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => void {
   const origin = new URL(frame.src).origin;
   let last: Position | null = null;
@@ -39,13 +40,14 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let orderedAt = -patience;
   let place = 0; // s in the video, also while it loads
   let isJumping = false;
-  // seconds that the player needs to load after a jump; it jumps ahead by this time to make up for it
+  // After a jump in the video, the player needs this many seconds to load. So it jumps ahead by the same
+  // time, and is not late when it continues.
   let delay = 0;
   let failedJumps = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
 
-  // Sends the player's new position to the others. `known` is updated, so that the same position is not sent
-  // back to the player.
+  // Stores the new position of the user's player as the common one. With `isNews`, it is sent to the other
+  // people at once. `known` is updated, so that the player does not receive its own position as a command.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;
     moveTo(server, isPlaying, time, isNews);
@@ -95,14 +97,14 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
 
   const look = (time: number) => {
     const now = togetherOn(server);
-    // At the end of the video, only the leader's player counts. Another player may be slightly ahead and
-    // reach the end first.
+    // When a player reports the end of the video, this only matters if the user is the leader. Other players
+    // may be slightly ahead and reach the end too early.
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // This is the player's first report. If somebody else leads the video, the player has to catch up with
-    // them. If the user leads and has reloaded the page, it has to return to the old position. Only if the
-    // user has just started the video does the player's own position count.
+    // The first report of a player that has just been loaded. The player has to jump to the common position
+    // if somebody else is the leader, or if the user is the leader and has reloaded the page. But if the user
+    // has just started the video, the player's own position is the common one.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
@@ -125,8 +127,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** failedJumps) {
-      // Each failed jump doubles the wait before the next one. In a live video, jumps beyond its end always
-      // fail.
+      // The player is not at the common position, although it was told to jump there. Each failed jump
+      // doubles the wait before the next attempt, because some jumps always fail: in a live video, those
+      // beyond its end.
       failedJumps++;
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);

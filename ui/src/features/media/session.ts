@@ -4,8 +4,8 @@ import { t } from '../../texts';
 import { keepFrameRate } from './overload';
 import { openConnection } from './webrtc';
 
-// The tracks that the user can send. Each has its own WebRTC transceiver, which is kept when the track ends
-// and reused for the next one.
+// The tracks that the user can send. Each one has its own WebRTC transceiver. When a track ends, its
+// transceiver is kept, and the next track of the same kind uses it.
 export type Track = 'screen' | 'screen-sound' | 'camera';
 
 export interface Quality {
@@ -36,19 +36,21 @@ export class Session {
   private adjusted: Promise<unknown> = Promise.resolve();
   // The id of the stream that each transceiver receives; null = free.
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>();
-  // The `mid` of each transceiver that received too large pictures, see `retireTooLarge`.
+  // The transceivers that are never used again, because they have received too large pictures, see
+  // `retireTooLarge`. They are identified by their `mid`, which is their id in WebRTC descriptions.
   private readonly retired = new Set<string | null>();
   private readonly endings: (() => void)[];
   private step: Promise<unknown>; // the last step of the negotiation; the next one waits for it
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
-  private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
+  // ICE candidates that arrived before the server's first WebRTC description
+  private early: RTCIceCandidateInit[] = [];
   private readonly candidates = new Set<string>(); // the server's addresses that may be tried
   private hasWorked = false;
   private stallTimer = 0; // timer: when it ends, the stalled connection is closed
 
-  // `lost` is called when the WebRTC connection has failed, but the server is still connected. The session
-  // waits for `ready` before it sends anything.
+  // `lost` is called when the WebRTC connection has failed, although the server itself is still connected.
+  // `ready` resolves when the previous session has been reset, if there was one. Nothing is sent before that.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
@@ -88,7 +90,7 @@ export class Session {
     this.connection.close();
   }
 
-  // Starts to send the tracks, and returns the number (SSRC) of each.
+  // Starts to send the tracks. Returns the SSRC of each track, which is its number in the WebRTC stream.
   sendTracks(tracks: Partial<Record<Track, MediaStreamTrack>>): Promise<Partial<Record<Track, number>>> {
     return this.inTurn(async () => {
       const shown = Object.entries(tracks) as [Track, MediaStreamTrack][];
@@ -123,8 +125,8 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      // The track's quality could not be changed. The track counts as resting, so that the next viewer causes
-      // another attempt.
+      // The browser has refused the new quality. The track is marked as resting, so that the quality is set
+      // again when the next viewer comes.
       this.resting.add(name);
       throw error;
     }
@@ -165,7 +167,7 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // stops the tracks again, because `sendTracks` may have been waiting and started them
+      rest(); // stops the tracks again: a waiting call of `sendTracks` may have started them in the meantime
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
@@ -209,9 +211,10 @@ export class Session {
     }, 5000);
   }
 
-  // Protects against streams with huge pictures. The browser keeps memory for the largest picture of each
-  // transceiver, as long as the WebRTC answers include it. So such a transceiver is never used again, and is
-  // left out of the answers.
+  // Protects the memory from streams with huge pictures. For each transceiver, the browser keeps memory for
+  // the largest picture that it has received. It frees this memory only when the server's WebRTC answer no
+  // longer contains the transceiver's stream. So such a transceiver is never used again, and its stream is
+  // removed from all answers.
   private retireTooLarge(): boolean {
     const large = [...this.receiving.keys()].filter(
       (each) => each.direction === 'inactive' && isTooLarge(each.receiver.track.getSettings()),
@@ -252,7 +255,9 @@ export class Session {
         this.reportFailure();
       }, patience);
     });
-    answer.catch(() => {}); // avoids an "unhandled rejection" if the request below fails first
+    // `answer` may time out while the request below is still running. Without this line, the browser would
+    // report an "unhandled rejection" then.
+    answer.catch(() => {});
     try {
       let begun = () => {};
       this.offered = new Promise<void>((resolve) => (begun = resolve));
@@ -324,9 +329,9 @@ export class Session {
   }
 }
 
-// Returns the video codecs with H.264 first. By default, WebRTC chooses VP8. Its threads wait for each other
-// and keep the processor busy: beside a game that needs the processor, it sends only 3 pictures a second.
-// H.264 still sends 30, and can encode scrolled text as a movement.
+// Returns the video codecs, with H.264 as the first choice. The default would be VP8, whose threads wait for
+// each other. While a game keeps the processor busy, VP8 sends only 3 pictures a second, and H.264 still
+// sends 30. H.264 can also encode scrolled text as a movement.
 function wishedCodecs(): RTCRtpCodec[] {
   const all = RTCRtpSender.getCapabilities('video')?.codecs ?? [];
   const isFirst = ({ mimeType }: RTCRtpCodec) => mimeType === 'video/H264';

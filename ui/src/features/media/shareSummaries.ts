@@ -32,8 +32,8 @@ const isMain = () => window.kq.label === 'main';
 function summaryOf({ server, video, name, sound, isHidden = false }: Share): ShareSummary {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
-  // The server sends one list of viewers for the user's screen and camera together. So the names are only
-  // shown if everybody on the list is watching this video.
+  // The server sends the names of all viewers in one list, for the user's screen and camera together. If some
+  // of them only watch the other video, nobody can tell which ones. Then no names are shown.
   const names = watching?.names.length === count ? watching.names.join(', ') : '';
   return { connectionId: server.id, video, name, hasSound: sound !== null, isHidden, count, names };
 }

@@ -33,8 +33,8 @@ export const shares = new Store<Share[]>([]);
 export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
 const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
-// Whether a share has not ended yet. Each change of a share creates a new `Share` object, but its video
-// stream stays the same. So this compares the streams.
+// Whether a share is still running. Each change of a share creates a new `Share` object with the same video
+// stream. So the video streams are compared, and not the objects.
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
@@ -49,8 +49,8 @@ const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
 // Shares a screen or window. `cancelled` aborts this while it is starting. `look` is called just before the
-// first picture is sent, and may throw an error to prevent that. This is needed because the desktop may first
-// ask the user for permission. In the meantime, somebody may move the user to another channel.
+// first picture is sent, and can throw an error to prevent that. For example, somebody may have moved the
+// user to another channel while the desktop asked for permission to share the screen.
 export async function shareScreen(
   server: Server,
   source: Source,
@@ -133,7 +133,8 @@ let ask: (server: Server) => void = () => {}; // asks the user what to share
 // user has to choose what to share.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
   const { tree } = server;
-  const place = tree.self.get()?.parentId; // the click was meant for the people in this channel
+  // the user wants to share with the people in this channel: in another channel, the screen is not shared
+  const place = tree.self.get()?.parentId;
   const expectPlace = () => {
     const now = tree.self.get()?.parentId;
     if (place && now && now !== place)
@@ -142,8 +143,8 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
   if ('screen' in origin) {
     const { id, label } = origin.screen;
     const sources = await request('media:list-sources', { thumbnails: false });
-    // If a screen was unplugged, another screen may have its id now. So with several screens, the user has to
-    // choose again.
+    // If the shared screen was unplugged, another screen may have got its id. So if there are several screens
+    // or windows, the user has to choose again.
     const mayBeOther = origin.isGone && sources.length > 1;
     const isThere = !mayBeOther && sources.some((each) => each.id === id && each.label === label);
     if (!isThere) return ask(server);
@@ -172,10 +173,12 @@ async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> 
 async function send(share: Share): Promise<void> {
   const { server, video, origin, picture, sound, quality } = share;
   const session = sessionOf(server);
-  // False if the user has stopped sharing, or if a new session already sends the share.
+  // Whether this function may continue. It may not if the user has stopped sharing, or if a new WebRTC
+  // session has replaced this one: the new session sends the share itself.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
-    quietly(rest(share, false)); // full quality, until the server reports that there are no viewers
+    // begins with the full quality, which is reduced when the server reports that nobody is watching
+    quietly(rest(share, false));
     const [track] = picture.getVideoTracks();
     const numbers = await session.sendTracks({ [video]: track, ...(sound && { 'screen-sound': sound }) });
     if (!isWanted()) return;
@@ -247,8 +250,9 @@ function stopFor(share: Share, reason: string): void {
 
 type Place = Pick<Server, 'id' | 'address'>;
 
-// The notices with a button to share something again. They are removed when their tab is closed. They are
-// also removed when the user shares anything again, because the viewers could read them on the shared screen.
+// The notices with a button that shares a screen or camera again. A notice is removed when the tab of its
+// server is closed. It is also removed when the user shares something again: on a shared screen, the viewers
+// could read it.
 interface Offer {
   place: Place;
   video: Share['video'];
@@ -313,8 +317,8 @@ const captureEnds: Record<string, TextKey> = {
   failed: 'media.ended.failed',
 };
 
-// When the connection is lost, `endShares` tells the user that sharing has ended, and why. So the events
-// below ignore the reason 'disconnected'.
+// Handles events about the user's shares. If a share has ended because the connection was lost (reason
+// 'disconnected'), the event is ignored: `endShares` already tells the user.
 export function startShares(askWhatToShow: typeof ask): void {
   ask = askWhatToShow;
   tellWhatEndedWithThePage();
@@ -364,8 +368,8 @@ export function startShares(askWhatToShow: typeof ask): void {
   });
 }
 
-// Called when a new WebRTC session has replaced a failed one. The shares continue in the new session. If the
-// old one has never worked, they end.
+// Called when a new WebRTC session has replaced a failed one. The shares continue in the new session. But if
+// no session has worked for a while (`hasWorked` is false), they end.
 export function renewShares(server: Server, hasWorked: boolean): void {
   for (const share of shares.get()) {
     if (share.server !== server) continue;

@@ -53,7 +53,8 @@ test('nothing but the id of the video is taken from an address', () => {
 
 test('only the leader controls the video, and others if the leader allows it', async () => {
   hear(server, { type: 'control', payload: { ...video(first), followingId: 3 } }, ana);
-  // Ana follows another leader, but the user has received no message from that leader
+  // Ana reports that she follows another person's video. Only the leader of a video can start it for others,
+  // so the user sees no video.
   expect(together.get()).toEqual([]);
   hear(server, { type: 'update-status', payload: { ...video(first), followingId: 2 } }, ana);
   expect(together.get()).toMatchObject([{ video: first, hasJoined: false, leader: { name: 'Ana' } }]);
@@ -122,8 +123,8 @@ test('the video goes on while a connection is lost, with the same leader', () =>
   seat(['Bob']);
   ends();
 
-  // Ana may have ended the video during the lost connection. If she does not report again, the video ends for
-  // the user, too.
+  // If the user or Ana loses the connection, Ana may end the video in the meantime. So if she does not report
+  // it again after the reconnect, it also ends for the user.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);
@@ -174,7 +175,8 @@ test('if two people start a video at the same moment, everybody follows the same
     expect(together.get()).toMatchObject([{ leader, hasJoined: true }]);
   }
 
-  // Bob's video has been running for 10 s, so Ana's new video does not replace it.
+  // Two people have started a video, but not at the same moment: Bob's has been running for 10 s. So Ana's
+  // new video does not replace it.
   together.set([]);
   hear(server, begins(second), bob);
   vi.advanceTimersByTime(10_000);

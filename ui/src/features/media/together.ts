@@ -79,16 +79,17 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// Returns the channel that a person is in. undefined = the person has left the server, or has reconnected.
-// After a reconnect, the person has to report the video again, because they may have ended it in the
-// meantime.
+// Returns the channel that a person is in. undefined = the person has left the server, or has a new client
+// number after a reconnect. In the second case the video only continues if the person reports it again,
+// because they may have ended it in the meantime.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
   return known?.meta.uid === uniqueId ? known.parentId : undefined;
 }
 
-// Ends the video if the user or the leader has left its channel. During a lost connection it continues. It
-// also continues without reports from the leader, because some programs only report changes.
+// Ends the video if the user or the leader has gone to another channel. If a connection is lost, the video
+// continues at first. It also continues if the leader sends no reports, because some programs only report
+// changes.
 function followPeople(server: Server): void {
   const now = togetherOn(server);
   const { state } = server.status.get();
@@ -189,7 +190,8 @@ export function letGuestsControl(server: Server, guestsMay: boolean): void {
   tell(server, 'control');
 }
 
-// Stores the position of the user's player. With `isNews`, it is also sent to the others at once.
+// Stores the position of the user's player as the common one. With `isNews`, it is sent to the other people
+// at once, and not only with the next regular report.
 export function moveTo(server: Server, isPlaying: boolean, time: number, isNews: boolean): void {
   change(server, { position: { isPlaying, time, at: performance.now() } });
   if (isNews) tell(server, 'control');

@@ -19,7 +19,8 @@ export interface Watched {
 
 export const watched = new Store<Watched[]>([]);
 const sounds = new Map<string, PlayedSound>();
-const deadlines = new Map<string, number>(); // timers: a stream is given up if no picture arrives in time
+// timers, by stream: when a timer ends and no picture has arrived, the user stops watching the stream
+const deadlines = new Map<string, number>();
 
 const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
 
@@ -64,8 +65,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // The error no longer matters if the user has stopped watching, or if a new session has requested the
-    // stream again.
+    // The request for the stream has failed. This no longer matters if the user has stopped watching, or if a
+    // new WebRTC session has already requested the stream again.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
@@ -153,9 +154,8 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   followSize(picture);
 }
 
-// Remembers streams that ended while the user was watching. If the same person shares again within 30 s, the
-// stream opens by itself. Often only a connection was lost.
-// The time when each stream ended, by person and kind of stream (see `sourceOf`).
+// When a stream has ended while the user was watching, by person and kind of stream (see `sourceOf`). Often
+// only a connection was lost. So if the same person shares again within 30 s, the new stream opens by itself.
 const expectedBack = new Map<string, number>();
 const patience = 30_000; // ms in which a new stream of the same person opens by itself
 function expectBack(server: Server, broadcast: Broadcast): void {
@@ -189,7 +189,8 @@ export function startWatching(): void {
   onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
     const server = serverById(connectionId);
     if (!server) return;
-    // Known broadcasts keep their places in the list, so that no button moves away under the pointer.
+    // Streams that are already in the list keep their order, and new ones are added at the end. Otherwise a
+    // button might move away when the user wants to click it.
     const shown = broadcastsOf(server);
     const before = shown.get().flatMap((one) => list.find((each) => isSame(each, one)) ?? []);
     shown.set([...before, ...list.filter((each) => !before.includes(each))]);

@@ -10,10 +10,10 @@ declare global {
   };
 }
 
-// Creates a WebRTC connection with two options for shared screens. By default, WebRTC fills up the stream to
-// 100 kbit/s, which costs processor time while the screen does not change. The first option turns that off.
-// The second one keeps WebRTC from lowering the frame rate while a game uses the processor. Newer browsers
-// ignore it, see overload.ts.
+// Creates a WebRTC connection with two options for shared screens. The first option saves processor time:
+// without it, WebRTC sends at least 100 kbit/s, even while the screen does not change. The second one keeps
+// WebRTC from lowering the frame rate while a game uses the processor. Newer browsers ignore the second
+// option, see overload.ts.
 export function openConnection(): RTCPeerConnection {
   const Connection = RTCPeerConnection as new (
     options: RTCConfiguration,

@@ -77,7 +77,9 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
     setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
     declined.current = 0;
     const change = last.current.then(async () => {
-      if (declined.current === group.id) return; // the second half of a double click
+      // After a double click, this runs twice. If the user has cancelled the dialog of the first click, the
+      // second click must not open it again.
+      if (declined.current === group.id) return;
       if (await setMembers(server, people, group, isMember, before)) return;
       declined.current = group.id;
       if (before) setWanted((now) => new Map(now).set(group.id, before));

@@ -28,8 +28,9 @@ export default function CreateGroupWindow({ params }: WindowProps) {
   // The id of the group whose permissions are copied. '' = none, undefined = the user has not chosen yet.
   const [chosen, setChosen] = useState<string>();
   const guests = useGuests(server, groups);
-  // By default, a new group gets the permissions of the guests' group. People leave the guests' group when
-  // they join another one, so with an empty group they would have fewer permissions than a guest.
+  // By default, a new group gets the permissions of the guests' group. When people join the new group, they
+  // leave the guests' group. If the new group were empty, they would lose the permissions that every guest
+  // has.
   const isForPeople = target === 'server' && type === 1;
   const template = chosen ?? (isForPeople && guests ? String(guests.id) : '');
   const isTemplateKnown = chosen !== undefined || !isForPeople || guests !== undefined;
@@ -92,7 +93,7 @@ export default function CreateGroupWindow({ params }: WindowProps) {
 function useGuests(server: Server | null, groups: Group[] | null): Group | null | undefined {
   const [id, setId] = useState<number>();
   useEffect(() => {
-    if (!server || !groups) return; // runs again once the groups are loaded, also after each login
+    if (!server || !groups) return; // the effect runs again when the groups have been loaded
     let isWanted = true;
     const take = (found = 0) => void (isWanted && setId(found));
     standardGroup(server, 'server').then(take, () => take());

@@ -175,8 +175,8 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
   const undo = async () => {
     const taken = await values.undo();
     const subject = taken[0]?.holder.subject;
-    // A message tells what was undone, if the change was made in another group or person than the selected
-    // one. Otherwise the user would not see any effect.
+    // If the undone change was in another group than the selected one, or for another person, the page does
+    // not show it. So a message tells the user what was undone.
     if (subject && !sameSubject(subject, values.held.get()?.subject))
       showNotice(t('permissions.undone', wordsOf(taken)));
   };

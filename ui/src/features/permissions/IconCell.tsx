@@ -6,8 +6,9 @@ interface IconCellProps {
   label: string;
   connectionId: string;
   value: number | undefined;
-  // Called before the user chooses an icon. The returned function saves the choice. It always saves for the
-  // same group or person, even if the page shows another one by then.
+  // Called when the user clicks the icon, before they choose a new one. The returned function saves the
+  // chosen icon for the group or person that was selected at the click, even if the user has selected another
+  // one since.
   open: () => (value: number) => void;
 }
 

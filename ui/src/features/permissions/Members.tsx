@@ -32,8 +32,8 @@ export function Members({ server, group }: MembersProps) {
   const found = usePeople(server, search);
   const may = useMay(server.id);
   const box = useRef<HTMLDivElement>(null);
-  // True if the user is moving through the list of groups with the keyboard. The focus must stay in that list
-  // then.
+  // True if the user has selected this group with the keyboard, in the list of groups. The search field must
+  // not take the focus then, so that the user can continue in the list.
   const [isChoosing] = useState(() => document.querySelector('.pick-list :focus-visible') !== null);
 
   const read = async () => {
@@ -103,10 +103,12 @@ export function Members({ server, group }: MembersProps) {
           autoFocus={!isChoosing}
           onChange={setSearch}
           onEnter={() => {
-            if (rows !== now) return; // the list still shows the results of the previous search
-            // Enter adds the person if the search has a single match. If there are several, the button of the
-            // first match gets the focus, and a second Enter adds that person. Existing members count as
-            // matches, too. Otherwise a search for a member might add somebody with a similar name.
+            // ignores Enter while the list still shows the results of the previous search
+            if (rows !== now) return;
+            // Enter adds the found person to the group, but only if the search has a single match. If there
+            // are several matches, Enter moves the focus to the button of the first one, and the user has to
+            // press Enter again. Members of the group count as matches, too: a search for a member must not
+            // add somebody with a similar name.
             if (only && others.length === 0 && shown?.length === 0 && found.isComplete)
               run(keepingWindowOpen(() => add(only)));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();

@@ -24,8 +24,9 @@ export function NumberCell(props: NumberCellProps) {
     const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  // Saves the typed number when the field is removed. But if the window's route has changed, the user has
-  // chosen to discard unsaved input, so the number is not saved.
+  // The table may remove this field while it contains an unsaved number, for example when the user scrolls.
+  // The number is then saved. But if the window's route has changed, the user has agreed to discard all
+  // unsaved input, so the number is not saved.
   const [shown] = useState(location.hash);
   useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);
@@ -38,10 +39,11 @@ export function NumberCell(props: NumberCellProps) {
       placeholder="–"
       value={text ?? props.value ?? ''}
       onChange={({ target }) => /^-?\d{0,10}$/.test(target.value) && setText(target.value)}
-      // Does not save if the user only changes to another window: they may still be typing, and "7" may
-      // become "75".
+      // If the user changes to another window, the number is not saved yet. They may return and continue to
+      // type: "7" may become "75".
       onBlur={({ relatedTarget }) => {
-        // Does not save if a dialog gets the focus: it may ask whether to discard the number.
+        // If a dialog takes the focus, the number is not saved either: the dialog may ask the user whether to
+        // discard it.
         const isAsked = relatedTarget?.closest('.modal-overlay');
         if (document.hasFocus() && !isAsked) commit.current();
       }}

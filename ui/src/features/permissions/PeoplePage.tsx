@@ -48,7 +48,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   const client = server.tree.client(`u-${wanted}`);
   const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
-    if (!person && first) run(show(first)); // the page has just opened
+    if (!person && first) run(show(first)); // when the page opens, nobody is selected yet
   }, [person, people]);
   // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
   // administrator's friend to get permissions.

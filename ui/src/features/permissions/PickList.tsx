@@ -37,8 +37,8 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   useEffect(() => {
     const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
     if (!row) return;
-    // Scrolls to the selected row. `scrollIntoView` is not used, because the first press of the Tab key would
-    // then start from that row.
+    // Scrolls to the selected row. `scrollIntoView` is not used, because it has a side effect: the first
+    // press of the Tab key would move the focus from this row to the next element.
     const box = list.current!.getBoundingClientRect();
     list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);
@@ -63,8 +63,8 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
     clearTimeout(letGo.current);
     onPick(id);
   }
-  // X11 may report a held key as released and pressed again at once. So the choice waits a moment for the
-  // next press.
+  // When the user releases an arrow key, the row is selected after a short delay. On X11, a key that is still
+  // held may be reported as released and pressed again. The next press then cancels the selection.
   function onKeyUp({ key }: KeyboardEvent, id: string): void {
     if (chosen instanceof Set || !wayKeys.includes(key)) return;
     clearTimeout(letGo.current);

@@ -31,9 +31,9 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
-    // Each row's key is its position. So React reuses the existing rows after a search, which is much faster
-    // than creating new ones. `getItemKey` must be a new function at each rendering, or the virtualizer would
-    // keep the old heights of the rows.
+    // The key of a row is its position in the table. So after a search, React reuses the existing rows, which
+    // is much faster than creating new ones. `getItemKey` must be a new function each time the table is
+    // rendered. Otherwise the virtualizer would keep the heights of the previous rows.
     getItemKey: (i) => i,
     overscan: useStore(isFirstRender) ? 0 : 2,
     // An estimate of the table's visible height. So the first rows can be rendered before the browser has
@@ -133,8 +133,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
               key={each}
               role="checkbox"
               aria-checked={value !== undefined && (value !== 0) === (each !== 0)}
-              // A click on the selected button removes the value. The second half of a double click must not
-              // do that.
+              // A click on the selected button removes the value. The second click of a double click is
+              // ignored, because it would remove the value that the first click has set.
               onClick={({ detail }) =>
                 detail < 2 &&
                 setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)
@@ -148,9 +148,9 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         <IconCell label={valueLabel} connectionId={values.connectionId} value={value} open={() => setValue} />
       ) : (
         <NumberCell
-          // If the user loses the right to change permissions while typing, the server refuses the number.
-          // `key` then replaces the field, so that the typed number disappears. Otherwise it would look as if
-          // it were saved.
+          // While the user types a number, they may lose the right to change permissions. The server then
+          // refuses the number. The changed `key` makes React create a new field without the typed number.
+          // Otherwise the number would look as if it were saved.
           key={`value ${mayChange}`}
           permission={name}
           label={valueLabel}

@@ -11,7 +11,8 @@ export const askAnyway = (
     openDialog({
       title,
       text,
-      followsKey: true, // the user may still be holding Enter from the number field
+      // the user may still be holding the Enter key that has saved a number, and it must not press a button
+      followsKey: true,
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

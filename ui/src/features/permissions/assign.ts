@@ -33,10 +33,11 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
   return clientDatabaseId;
 }
 
-// Adds people to a server group or removes them. People who are already in the right state are skipped,
-// because the server would return an error for them. After quick clicks, the tree may still show the state
-// before the last click. So `before` tells what that click has requested: 'all' or 'none' of the people are
-// members. With 'some', the tree is used. Resolves to false if the user cancels.
+// Adds people to a server group (`isMember` is true) or removes them. People for whom nothing changes are
+// skipped, because the server would return an error for them. `before` is what the user's previous click has
+// requested for this group: 'all' or 'none' of the people are members. It is needed because the channel tree
+// may not show the effect of that click yet. With 'some', the channel tree decides. Resolves to false if the
+// user cancels.
 export const setMembers = (
   server: Server,
   people: ClientNode[],

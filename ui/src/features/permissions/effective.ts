@@ -1,8 +1,8 @@
 import type { PermissionSource } from '../../backend/permissions';
 
-// The sources of a person's permissions. Each source overrides those before it: server groups, the person's
-// own permissions, the channel, the channel group, and the person's own permissions in the channel. The
-// server uses the index in this list as the source's type.
+// Where a person's permissions come from. If several sources set the same permission, the later one in this
+// list wins: server groups, the person, the channel, the channel group, and the person in this channel. The
+// server identifies each source by its index in this list.
 export const sourceKinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'] as const;
 export type SourceKind = (typeof sourceKinds)[number];
 

@@ -27,7 +27,8 @@ export function confirmOverwrite(name: string, conflicts: Conflict[]): Promise<b
     openDialog({
       title: name,
       text: [t('form.changedMeanwhile'), ...conflicts.map(lineOf)].join('\n'),
-      followsKey: true, // the Enter that ends the number must not answer this question, too
+      // the user may still be holding the Enter key that has saved a number, and it must not press a button
+      followsKey: true,
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

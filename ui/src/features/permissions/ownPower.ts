@@ -37,8 +37,9 @@ export function losesOwnPower(
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = powerOfValue(before) >= now;
   const isLess = powerOfValue(after) < now;
-  // A change in one of several server groups may have no effect, because the highest value counts. A negated
-  // value always has an effect, and so has a value outside of server groups.
+  // If a server group gets a lower value, the user may not lose any power, because the highest value of all
+  // their server groups counts. But a negated value always has an effect, and so has a value outside of
+  // server groups.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }
@@ -47,8 +48,8 @@ const isFrom = ({ type, id1, id2 }: PermissionSource, subject: Subject): boolean
   sourceKinds[type] === subject.kind &&
   (!('groupId' in subject) || subject.groupId === (subject.kind === 'server-group' ? id1 : id2));
 
-// To change a permission, the user needs a grant for it. Returns true if this change removes their last
-// grant, and false if another group still gives them one.
+// Users can only change a permission if they have a grant for it, for example from a group. Returns true if
+// the change removes the user's only grant for the permission.
 export const isLastGrant = (
   { holder: { subject }, before, after }: Change,
   permissionId: number | undefined,

@@ -15,7 +15,7 @@ export function preloadEditor(params: URLSearchParams): void {
     const first = firstGroup(groups.get(), kind, params);
     if (first) preloadValues(connectionId, { kind, groupId: first.id });
   };
-  if (groups.get()) return ask(); // the window was open before, so the groups are already loaded
+  if (groups.get()) return ask(); // the groups are already loaded if the editor was open before
   const stop = groups.subscribe(() => {
     stop();
     ask();

@@ -96,8 +96,8 @@ const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connec
 
 let preloaded: { of: string; asked: number; entries: Entries | null } | null = null;
 
-// Preloads the permissions that the user will probably open next. If the answer arrives after they are
-// opened, it is ignored, because it may be outdated.
+// Preloads the permissions that the user will probably open next. If the user opens them before the answer
+// has arrived, the answer is ignored, and they are requested again.
 export function preloadValues(connectionId: string, subject: Subject): void {
   const mine: typeof preloaded = {
     of: keyOf(connectionId, subject),
@@ -114,7 +114,8 @@ const freshness = 1000; // milliseconds
 export const sameSubject = (a: Subject, b?: Subject): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 // The permissions of the selected group, channel or person. Only one request runs at a time. So if the user
-// clicks through fifty groups, only the last one is loaded after the current request.
+// quickly selects fifty groups one after the other, most of them are never requested, and the last one is
+// loaded as soon as possible.
 export class Values {
   readonly held = new Store<Held | null>(null);
   readonly done = new Store<readonly Change[][]>([]); // the changes that can be undone, the latest at the end
@@ -122,7 +123,8 @@ export class Values {
   private writing = 0;
   private mustReadAgain = false;
   private asked = -Infinity;
-  // What the server has sent last. null after each change, because it is outdated then.
+  // The latest permissions from the server. null after each change by the user, because they are outdated
+  // then.
   private latest: { subject: Subject; asked: number; entries: Entries } | null = null;
   private changed = -Infinity;
   private turn: Promise<unknown> = Promise.resolve();
@@ -181,9 +183,8 @@ export class Values {
     });
   }
 
-  // Undoes the last change and returns it. If the server refuses, the change can be undone later, when the
-  // user may have the permission for it. If this is called twice at once, two changes are undone, one after
-  // the other.
+  // Undoes the last change, and returns what was undone. If the server refuses, the user can try to undo the
+  // change again later. If this function is called twice at once, it undoes two changes, one after the other.
   undo(): Promise<Change[]> {
     return this.inTurn(async () => {
       const last = this.done.get().at(-1);
@@ -224,11 +225,14 @@ export class Values {
       void this.read();
     });
     this.turn = done.catch(() => {});
-    return keepingWindowOpen(() => done); // a number is often typed right before the window closes
+    // the window stays open until the change is saved, because users often type a number and close the window
+    // at once
+    return keepingWindowOpen(() => done);
   }
 
-  // Checks the user's changes for conflicts with the latest permissions, because others may have changed them
-  // without an event. Returns null if the user keeps the others' values.
+  // Compares the user's changes with the latest permissions from the server. Other administrators may have
+  // changed the same permissions, and servers send no event for that. In this case the user is asked whose
+  // values to keep. Returns null if they keep the others' values.
   private async mergeWithLatest(changes: Change[]): Promise<Change[] | null> {
     const { subject, name } = changes[0]!.holder;
     const { latest } = this;

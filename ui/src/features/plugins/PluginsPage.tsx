@@ -132,8 +132,8 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
   );
 }
 
-// Whether a plugin cannot start because the user has to accept new permissions first. A running plugin may
-// ask for more permissions, too, but that only matters at its next start.
+// Whether a plugin does not start because the user first has to accept its new permissions. A plugin that is
+// already running may have new permissions, too, but the user only has to accept them before its next start.
 const waitsForUser = ({ enabled, running, newPermissions }: Plugin) =>
   enabled && !running && newPermissions !== undefined;
 

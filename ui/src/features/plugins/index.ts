@@ -25,6 +25,7 @@ export const plugins: Feature = {
   },
   start() {
     onEvent('plugins:on-changed', askAboutDigits);
-    quietly(request('plugins:list').then(askAboutDigits)); // a reload may have closed an unanswered question
+    // if the page was reloaded while a plugin's question was open, the question appears again
+    quietly(request('plugins:list').then(askAboutDigits));
   },
 };

@@ -67,7 +67,8 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   });
 }
 
-const questions = new Map<string, () => boolean>(); // by plugin id: whether its question is still open
+// by plugin id: a function that tells whether the dialog about this plugin is still open
+const questions = new Map<string, () => boolean>();
 
 // Asks whether a plugin may receive the digits of the numeric keypad. The dialog appears while the user may
 // be typing, so they can only agree by a click.

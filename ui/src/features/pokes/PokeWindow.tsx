@@ -16,8 +16,8 @@ import { spokenPoke } from './spokenPoke';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
 const keyOf = ({ timestamp, invokerId }: Poke) => `${timestamp} ${invokerId}`;
-// React needs a unique key for each row. If several pokes have the same timestamp and author, a number is
-// added. It is counted from the oldest poke, so that it stays the same when new ones arrive.
+// React needs a unique key for each row. Several pokes may have the same author and timestamp, so a number is
+// added to the key: how many such pokes are older. This number does not change when new pokes arrive.
 const keysOf = (pokes: Poke[]): string[] =>
   pokes.map((poke, i) => {
     const key = keyOf(poke);
@@ -48,8 +48,8 @@ export default function PokeWindow() {
     }
   }, [pokes]);
 
-  // When the user returns to this window, the newest poke gets the focus. If there is no new poke since the
-  // last time, the focus stays on the same element.
+  // When the user returns to this window, the newest poke gets the focus. But if no poke has arrived since
+  // their last visit, the focus stays where it was.
   const begun = useRef<string | undefined>(undefined);
   useEffect(() => {
     const begin = () => {

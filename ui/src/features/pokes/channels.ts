@@ -20,6 +20,7 @@ declare module '../../backend/channels' {
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
-    'app:on-poke-waits': Poke; // the user is busy, so the window with pokes does not open
+    // the poke window could not be shown, so the main window tells the user about this poke
+    'app:on-poke-waits': Poke;
   }
 }

@@ -49,8 +49,9 @@ export async function playSound(
   }
 }
 
-// For each event, the other events that can cause it. If the cause has just been announced, the event has no
-// sound of its own, because two announcements at once cannot be understood.
+// For each event, the other events that can cause it. For example, the microphone is muted when the user
+// becomes "away". If the cause has just been announced, the event itself has no sound, because users cannot
+// understand two announcements at once.
 const causes: Record<string, string[]> = {
   'sound.muted': ['away_activated'],
   'microphone.muted': ['away_activated'],

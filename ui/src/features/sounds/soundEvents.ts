@@ -51,8 +51,8 @@ function followConnections(play: Play): void {
   onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
     const before = states.get(id);
     states.set(id, state);
-    // If this is the first known state of a connection, the connection existed before the page was loaded.
-    // Then there is no sound.
+    // `before` is unknown if the connection already existed when the page was loaded. The page then learns
+    // its state for the first time, and plays no sound.
     if (!before || state === before) return;
     if (state === 'connected') play('connection.connected');
     else if (state === 'error' && before === 'connecting') play('connection.refused');
@@ -63,8 +63,8 @@ function followConnections(play: Play): void {
 function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
   let place: string | null = null;
-  // Each server has its own mute switches. If the user only activates another tab, the different state is not
-  // announced.
+  // Each server has its own mute switches. When the user activates another server's tab, the switches change,
+  // but the user has not muted or unmuted anything. So `before` is updated first, and there is no sound.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
     if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;

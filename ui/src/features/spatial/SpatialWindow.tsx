@@ -68,8 +68,8 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   const plane = useRef<HTMLDivElement>(null);
   const here = new Set(server.tree.clientsBelow(own).map(({ meta }) => meta.clid));
   const people = scene.clients.filter(({ clientId }) => here.has(clientId));
-  // People without a place have the position of the listener. They would all cover each other there, so they
-  // are shown in rows around the listener.
+  // People whom the user has not placed yet have the same position as the listener, in the middle of the map.
+  // There they would cover each other, so they are shown in rows around the listener.
   const unplaced = people.filter(({ uiX, uiZ }) => uiX === 0 && uiZ === 0);
   const columns = Math.min(4, unplaced.length);
   function position(client: SpatialClient): CSSProperties {

@@ -18,7 +18,8 @@ const channels = ['stable', 'beta'];
 const channelName = (channel: string) =>
   channel === 'stable' ? t('updater.stable') : channel === 'beta' ? t('updater.beta') : channel;
 
-// A newer build of the same version is offered as well, because the news in the status bar mention it.
+// Offers a newer build even if it has the same version number, because the news in the status bar announce
+// such builds, too.
 const withNewBuild = (status: UpdateStatus): UpdateStatus =>
   status.latestVersion === status.currentVersion && (status.latestTimestamp ?? 0) > status.currentTimestamp
     ? { ...status, phase: 'available' }
@@ -27,7 +28,8 @@ const withNewBuild = (status: UpdateStatus): UpdateStatus =>
 export default function UpdaterWindow() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   const [log, setLog] = useState<string[]>([]);
-  const [isOwn, setOwn] = useState(false); // the running installation was started in this window
+  // true = the user has started the installation in this window, and not in another one
+  const [isOwn, setOwn] = useState(false);
   const [failure, setFailure] = useState('');
   const refresh = () => {
     setFailure('');
@@ -36,8 +38,8 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      // During an installation the page polls the status. It skips the short phase "checking" and keeps
-      // showing the previous status.
+      // During an installation this page requests the status again and again. Each time, the phase is
+      // "checking" for a moment. The page ignores that and keeps showing the previous status.
       onEvent('updater:on-status', (now) =>
         setStatus((before) =>
           now.phase === 'checking' && before?.canUpdate === false ? before : withNewBuild(now),

@@ -29,7 +29,8 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  const place = `${server.id} ${server.address}`; // a tab may change to another server
+  // includes the address, because the same tab may later connect to another server
+  const place = `${server.id} ${server.address}`;
   const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
   // Scrolls to the active tab when the window becomes narrower.
   const tabs = useRef<HTMLDivElement>(null);

@@ -15,8 +15,9 @@ const longest = 16_384; // bytes; the receivers cut off the rest of a message
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
 const longestAfterSearch = 3_000; // milliseconds between the search for a person and the first typed letter
 
-// Set when the message field is removed while the user is typing, for example because somebody has moved
-// them. The next message field of this server then gets the focus.
+// The server whose message field was removed while the user was typing, for example because somebody has
+// moved them to another channel. The next message field of this server then takes the focus, so that the user
+// can continue.
 let interrupted: Server | null = null;
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
@@ -93,10 +94,10 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // Clears the field at once, so that the user can write the next message.
   function send(): void {
     if (!canSend) return;
-    // If somebody has moved the user to another channel, a message may be meant for the people in the
-    // previous one. So the user has to confirm it. An unchanged draft needs no confirmation, because it was
-    // written for the new channel. But if the user also has something unsent in the previous channel, they
-    // have to confirm the draft, too.
+    // If somebody has moved the user to another channel while they were writing, the message may be meant for
+    // the people in the previous channel. So the user has to confirm it before it is sent. Only an older
+    // draft for the new channel needs no confirmation, if the user has not changed it and has nothing unsent
+    // in the previous channel.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
@@ -114,9 +115,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (!event.repeat) send();
   }
 
-  // Handles a space on the send button after an unfinished "@name". In other programs, Tab completes such a
-  // name, but here it moves the focus to this button. So the space is inserted into the message instead of
-  // sending it.
+  // Handles the space key on the send button if the message ends with an unfinished "@name". Some users press
+  // Tab to complete the name, as in other programs. Here, Tab moves the focus to the send button, and the
+  // next space would send the message. So the space is added to the message instead.
   function onSendKey(event: KeyboardEvent): void {
     if (event.key !== ' ' || !/(^|\s)@\S*$/.test(text)) return;
     event.preventDefault();
@@ -164,8 +165,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              // If the user deletes the whole text, they have read the warning that it may reach the wrong
-              // people.
+              // The user has read the warning that the message may reach the wrong people, and has deleted
+              // the whole text. The next text needs no warning.
               if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}

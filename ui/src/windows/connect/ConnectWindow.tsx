@@ -10,8 +10,9 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  // True if a failed attempt to connect has disconnected the server in the active tab. Another server's tab
-  // is active then, so further attempts open a new tab. Otherwise they would disconnect that server, too.
+  // True if a failed attempt to connect to another server has ended the connection in the active tab. The tab
+  // of a third server may be active now. So further attempts open a new tab. Otherwise they would disconnect
+  // the third server, too.
   const hasTakenPlace = useRef(false);
 
   // Connects. If that fails, the user can try again in this window. So the tab of the failed attempt is

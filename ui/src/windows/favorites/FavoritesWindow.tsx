@@ -29,8 +29,9 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // Call this before the list of favourites changes. If the list was empty and the user has filled in the
-  // form, the form stays open for a new favourite.
+  // Call this before the list of favourites is loaded again. If the list was empty, the window shows a form
+  // for the first favourite. When the new list has favourites, the form would disappear. So if the user has
+  // filled in something, this keeps the form open.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();

@@ -55,8 +55,8 @@ export function InfoPanel({ server }: { server: Server }) {
           <ServerDetails server={server} />
         ) : isClient(node) ? (
           node.meta.isSelf ? (
-            // If the user selects themselves, the panel shows less about them, and the details of the server
-            // below.
+            // If the user selects themselves in the tree, the panel shows a few details about them, and below
+            // them those of the server.
             <>
               <Person server={server} client={node} place={t('info.you')} />
               <States client={node} />
@@ -325,8 +325,8 @@ function Person({ server, client, place }: PersonProps) {
   );
 }
 
-// States that only the ring around the avatar shows. As text, they would appear and disappear all the time
-// and move everything below.
+// While a person is talking or whispering, only the ring around the avatar shows it. A text would appear and
+// disappear all the time, and everything below it would move.
 const inFace: ClientFlag[] = ['talking', 'whispering'];
 
 // Lists a person's states, such as "away". The list is below the buttons. A click on a button may change the

@@ -43,8 +43,8 @@ const noStatus = new Store<ServerStatus | null>(null);
 const no = new Store(false);
 const noTreeView = new Store<TreeView | null>(null);
 
-// While the user watches somebody's stream, the info panel is hidden to make room for it, until they select
-// something else in the tree.
+// When the user begins to watch a stream, the info panel is hidden, so that the stream has more space. When
+// they select something else in the channel tree, the panel appears again.
 function useMakesRoom(server: Server | null): boolean {
   const isWatching = useStore(server?.isWatching ?? no);
   const selected = useStore<TreeView | null, unknown>(

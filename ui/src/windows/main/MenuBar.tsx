@@ -37,8 +37,9 @@ export function MenuBar() {
     before.current = null;
   }
 
-  // Opens another menu when the pointer moves over its title. The titles get no mouse events then, because an
-  // invisible layer covers the window. So the position of the pointer is compared.
+  // While a menu is open, the user can open another one by moving the pointer to its title. An invisible
+  // layer covers the window then, so the titles get no mouse events. Instead, the position of the pointer is
+  // compared with the positions of the titles.
   const titles = useRef<HTMLElement>(null);
   useEffect(() => {
     if (open === null) return;
@@ -104,8 +105,8 @@ export function MenuBar() {
               className="menu-popover"
               placement="bottom start"
               offset={2}
-              // The menu does not have the role of a dialog: screen readers would look for the dialog's name,
-              // and read out another part of the window.
+              // Removes the role "dialog" from the menu. Screen readers would look for the name of the
+              // dialog, and read out another part of the window instead.
               render={(props) => <div {...props} role={undefined} aria-labelledby={undefined} />}
             >
               <div onKeyDownCapture={(event) => onTyping(event, entries)} onKeyDown={onKeyDown}>

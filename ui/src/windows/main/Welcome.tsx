@@ -16,9 +16,9 @@ import { useService } from '../../stores/services';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
-// The main window's content when there is no server: a form for connecting. At the first start, users can
-// also test their microphone. If a connection has failed, `tab` is its tab, which the next attempt uses
-// again.
+// The form for connecting, which the main window shows when there is no server. At the first start, users can
+// also test their microphone here. `tab` is the tab of a failed connection; the next attempt uses the same
+// tab.
 export function Welcome({ tab }: { tab: Server | null }) {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);

@@ -35,7 +35,8 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  const state = useStore(server.status, (status) => status.state); // changes with each login
+  // after each login, the backend is told again about unread messages
+  const state = useStore(server.status, (status) => status.state);
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
 }
@@ -50,9 +51,10 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // `windows` has the titles of all windows in which the user would lose something. The main window may be
-    // in the list only because of unread messages or a recording. The dialog mentions these separately, so
-    // the main window is removed from the list unless it has an unsaved form.
+    // `windows` has the titles of all windows with something that the user would lose. The main window is in
+    // this list if it has a form with unsaved input, but also if there are unread messages or a recording.
+    // The dialog mentions messages and recordings in their own lines. So without such a form, the main window
+    // is removed from the list.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;

@@ -118,14 +118,16 @@ let asked = '';
 
 function askConnectLink(link: ConnectLink): void {
   if (isAsking()) {
-    waiting = JSON.stringify(link) === asked ? null : link; // a double click on the same link
+    // A double click sends the same link twice. The dialog already asks about it, so it is not shown again.
+    waiting = JSON.stringify(link) === asked ? null : link;
     return;
   }
   asked = JSON.stringify(link);
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsByPath(server.tree, link.defaultChannel) : [];
-  // No channel has this name, or several have it. `goToChannel` shows an error.
+  // No channel has the name that is in the link, or several channels have it. `goToChannel` then shows an
+  // error instead of the dialog.
   if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel);
   const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;
@@ -153,8 +155,9 @@ function serverWithUser(link: ConnectLink): Server | undefined {
 
 async function followLink(link: ConnectLink): Promise<void> {
   const server = serverWithUser(link);
-  // A link without a nickname, key or password can reuse a tab that is still connecting. `connectFavorite`
-  // does that.
+  // If the link has only an address and a channel, and a tab is already connecting there, no second tab is
+  // needed. `connectFavorite` looks for such a tab. A link with a nickname, key or password always starts a
+  // new connection.
   const isPlain = !link.nickname && !link.privilegeKey && !link.channelPassword;
   if (!server) return (isPlain ? connectFavorite : connect)(payloadOf(link));
   await activateServer(server.id);

@@ -99,7 +99,8 @@ function tellAfterAbsence(): void {
   setInterval(look, forgotten / 10);
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
-    if (!isBack) there.set(id, last); // a short-lived "connected" after a sleep does not count
+    // after a sleep, a lost connection may seem to work for a moment; this restores the previous time
+    if (!isBack) there.set(id, last);
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();
   }

@@ -11,7 +11,8 @@ import { runThrottled } from '../../stores/runThrottled';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
 
-// Functions that are called once the channel tree shows which channel the user is in after a login.
+// For each server, a function that is called after a login, once the channel tree shows which channel the
+// user is in.
 const arrivals = new Map<string, (server: Server) => void>(); // by connection id
 // The latest notice about the user's channel, by server. It is closed when the user enters another channel.
 const told = new Map<Server, number>();
@@ -20,8 +21,9 @@ const told = new Map<Server, number>();
 // people there can see, such as a shared screen. This covers all servers, because the microphone may be on
 // for a server in the background.
 export function watchOwnPlaces(): void {
-  // For each server, a function that tells whether the entered channel may take the focus. It must not do so
-  // if the user has typed or left the window since they connected.
+  // After a login, the program may enter a channel for the user, for example the one in a link. For each
+  // server, this function tells whether the channel may take the focus then: only if the user has neither
+  // typed nor left the window since they started to connect.
   const followed = new WeakMap<Server, ReturnType<typeof trackWaiting>>();
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
@@ -74,8 +76,8 @@ function followPlace(server: Server): void {
     server.moved = '';
     if (!channel) return;
     const isChosen = joining === channel || !before;
-    // `server.joining` is the channel that the user has chosen to enter. If somebody has moved the user to
-    // another channel, `joining` is kept, because the user may still arrive in the chosen one.
+    // `server.joining` is the channel that the user wants to enter. It is deleted when they arrive there. If
+    // somebody moves them to another channel first, it is kept, because they may still arrive.
     if (before && isChosen) server.joining = '';
     if (before) forget(server);
     const shown = along(server);

@@ -12,15 +12,15 @@ interface Told {
   end: () => void;
 }
 
-// Tells users about new messages. If the conversation is visible, screen readers read the message out. For
-// private messages in other conversations, they only read the author's name. If the window is in the
-// background, the task bar highlights it. If there is no visible task bar, a desktop notification appears,
-// one for each person until their messages are read.
+// Tells users about new messages. If they can see the conversation, screen readers read the message out. All
+// other cases are only for private messages: if the user is looking at another conversation, screen readers
+// read the author's name. If the user works in another program, the task bar highlights the window. If the
+// task bar is not visible, a desktop notification appears, one for each person until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
-  // Closes the notifications of messages that the user has read, when the window gets the focus. Messages
-  // that are only in the event log count as read. `runThrottled` delays this, because new messages may not be
-  // in their conversation yet.
+  // When the window gets the focus, closes the notifications about messages that the user has read.
+  // `runThrottled` delays this until new messages are in their conversation. Messages that are only in the
+  // event log count as read.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => runThrottled(look));
   onEvent('chat:on-message', (message) => {
@@ -36,7 +36,9 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    let wasUnread = false; // whether the conversation has already shown the message as unread
+    // True once the message is in its conversation and counts as unread. Before that, the conversation has no
+    // unread messages either, but the user has not read this one.
+    let wasUnread = false;
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();
       if (wasUnread && isSeen()) end();
@@ -55,8 +57,8 @@ export function tellMessages(): void {
       if (!told.has(conversation)) return shown.close(); // the message was read in the meantime
       notice = shown;
       notice.onclick = () => {
-        // Removes the notification at once. It usually disappears when the message is read, but the message
-        // may not be in the conversation yet.
+        // Closes the notification at once. Otherwise it would stay until the message is read, and the message
+        // may not even be in its conversation yet.
         end();
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);

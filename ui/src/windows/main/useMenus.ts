@@ -118,8 +118,8 @@ function useFavoritesMenu(active: Active): MenuEntries {
 }
 
 function useSelfMenu(active: Active): MenuEntries {
-  // Subscribes only to these two values. The rest of the voice state changes whenever the user speaks, and
-  // each change would build all menus again.
+  // Subscribes only to `muted` and `deafened`. Other parts of the voice state change whenever the user
+  // speaks, and all menus would be built again each time.
   const muted = useStore(voice, (state) => state?.muted ?? false);
   const deafened = useStore(voice, (state) => state?.deafened ?? false);
   return [

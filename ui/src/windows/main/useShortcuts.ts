@@ -19,7 +19,8 @@ export function useShortcuts(
     const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
-      if (!event.isTrusted) return; // the key was pressed in another window, see `passOnKeys`
+      // `passOnKeys` has forwarded this key from a video's own window, where menu shortcuts do not work
+      if (!event.isTrusted) return;
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
       if (event.defaultPrevented) return;
@@ -27,7 +28,8 @@ export function useShortcuts(
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
       if ((!entry && keys !== 'f10') || ownKeys().includes(keys!)) return;
       const { leaveMenu } = latest.current;
-      if (!(entry && leaveMenu) && isBusy()) return; // `isBusy` is called last because it is slow
+      // `isBusy` searches the whole page, so it is only called for keys that belong to a shortcut
+      if (!(entry && leaveMenu) && isBusy()) return;
       if (entry && entry !== '-') {
         event.preventDefault();
         if (entry.disabled || (isHeld(event) && !entry.repeats)) return;

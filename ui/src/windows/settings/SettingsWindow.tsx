@@ -55,8 +55,9 @@ export default function SettingsWindow({ params }: WindowProps) {
   function show(next: string): void {
     chosen = next;
     setName(next);
-    // Removes the requested page from the window's route. Otherwise this page would open again after a change
-    // of the language, and another request for it would have no effect.
+    // The window's route may name the page with which the settings were opened. This removes the name,
+    // because the user has now chosen another page. Otherwise the old page would open again when the language
+    // changes. Also, a new request for the old page would not change the route, so nothing would happen.
     history.replaceState(null, '', location.hash.replace(/\?.*/s, ''));
   }
   function onKeyDown({ key }: KeyboardEvent): void {

@@ -79,9 +79,9 @@ export function ChannelTreeView({ server }: { server: Server }) {
           const { id, depth } = rows[index]!;
           return (
             <TreeRowView
-              // The key includes the channel. If a person changes the channel, React creates a new element
-              // for them. Otherwise it might move the elements of other people, which would then lose the
-              // focus.
+              // The key includes the channel. So when a person changes the channel, React creates a new
+              // element for them. If React moved the old element, it might also move the elements of other
+              // people, and one of them could lose the focus.
               key={`${tree.get(id)?.parentId} ${id}`}
               connectionId={server.id}
               tree={tree}

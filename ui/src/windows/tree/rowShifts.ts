@@ -1,10 +1,10 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// By how many rows the visible rows have moved down, because other rows were added above them (negative =
-// moved up). `first` and `end` are the limits of the visible rows. If the visible rows have moved by
-// different distances, the most frequent distance is returned. If two are equally frequent, the distance of
-// the upper rows is returned.
+// Rows were added or removed above the visible part of the tree. Returns by how many rows the visible ones
+// have moved down (negative = up). `first` and `end` are the limits of the visible rows. If they have moved
+// by different distances, the most frequent distance counts, and if two are equally frequent, that of the
+// upper rows.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();
@@ -20,9 +20,10 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
 
 const few = 5; // rows; a person who has moved further than this has changed the channel
 
-// How many rows the row under the pointer has moved. The tree scrolls by as much, so that the user clicks the
-// right row. null = the row was removed, or the person has changed the channel. `shift` is how far the other
-// rows have moved.
+// By how many rows the row under the pointer has moved down. The tree then scrolls by the same distance, so
+// that the user does not click the wrong row. `shift` is the distance by which most visible rows have moved.
+// null = the row was removed, or it has moved much further than the others, because the person has changed
+// the channel.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
   const place = now.findIndex(({ id }) => id === before[at]?.id);
   return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;

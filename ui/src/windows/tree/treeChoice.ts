@@ -14,9 +14,9 @@ export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, 
   return new Set(kept.length > 0 ? kept : [rows[to]!.id]);
 }
 
-// Removes people from the selection if they have changed the channel and the user could not see that.
-// Otherwise the user might move them by mistake. `homes` has the channel of each person from when they were
-// selected. `from` and `to` are the first and the last visible row.
+// Removes people from the selection if they have gone to another channel while their row was not visible. The
+// user may not know that, and might move them by mistake. `homes` has the channel in which each person was
+// when they were selected. `from` and `to` are the first and the last visible row.
 export function stillSelected(
   tree: ChannelTree,
   rows: TreeRow[],

@@ -45,8 +45,8 @@ export function useTreeRows(server: Server) {
   useRevealedRow(server, rows, shown);
   useRowsInSight(server, list.ref, rows);
 
-  // False until the tree is first drawn after a change of the tab. The user has not seen the latest changes
-  // until then.
+  // Whether the tree has been drawn since the user opened this server's tab. Before that, no row counts as
+  // visible, because the user has not seen the latest changes.
   const hasShown = useRef(false);
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
@@ -103,9 +103,10 @@ export function useTreeRows(server: Server) {
     const isWriting = isLetter(event) && !hotkeyOf(bindingsOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
-      // The time in which Enter must not join a channel starts again, because the user may press Enter again.
+      // The user has typed a letter, or has pressed Enter to send a message. For some time after that, Enter
+      // must not join a channel. Each of these keys starts this time again.
       typedAt.current = timeStamp;
-    // These keys select a row, so the next Enter is meant for that row.
+    // With these keys the user selects a row, so the next Enter belongs to the row and may join the channel.
     else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity;
     if (isSending) return true;
     const id = rows[at]?.id ?? '';
@@ -173,9 +174,9 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
 const settling = 3_000; // milliseconds; after a login, even a full server has sent all people by then
 const aiming = 10_000; // milliseconds; after this time a resting pointer no longer counts
 
-// Scrolls the tree when rows are added or removed, so that the visible rows do not move. The row under the
-// pointer is the most important one. In the first seconds after a login, the user's own channel stays visible
-// instead, until the user scrolls.
+// When rows are added or removed, the tree scrolls by the same distance, so that the visible rows do not
+// move. If they cannot all stay in place, the row under the pointer does. In the first seconds after a login,
+// the tree shows the user's own channel instead, until the user scrolls.
 function useStableRows(
   server: Server,
   list: RefObject<HTMLElement | null>,
@@ -251,8 +252,9 @@ function useOwnPlace(
     arrive();
   }, [own]);
 
-  // When the user is in another channel, the tree scrolls there. If they have joined it with the keyboard,
-  // its row is already visible and keeps the focus.
+  // When the user has entered another channel, the tree scrolls to the user's row. This is not needed if they
+  // have joined the channel with the keyboard: the row of the channel is already visible, and keeps the
+  // focus.
   const channel = useStore(tree.self, (self) => self?.parentId);
   const lastChannel = useRef(channel);
   useEffect(() => {

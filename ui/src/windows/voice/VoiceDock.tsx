@@ -32,7 +32,8 @@ const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   'waiting-for-key': Hand,
 };
 
-// For these states, there is an icon beside the avatar. The ring around the avatar shows the others.
+// The states that have an icon beside the user's avatar. All other states are shown by the ring around the
+// avatar.
 const besideFace = new Set<MicrophoneStatus>([
   'waiting-for-key',
   'whispering',

@@ -7,7 +7,8 @@ test('a text is sent after its picture, and returns to the message field if the 
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });
-  vi.stubGlobal('File', buffer.File); // older versions of Node.js have `File` only there
+  // older versions of Node.js have no global `File`, only the one in the module `buffer`
+  vi.stubGlobal('File', buffer.File);
   const { connections, startServers } = await import('../../../stores/servers');
   const { attachmentsOf, sendAttachments } = await import('./sendAttachments');
   startServers();
