@@ -1,4 +1,4 @@
-# Builds the frontend if its sources have changed. Its files are built into the program as the library
+# Builds the frontend if its sources have changed. The built files become part of the program, as the library
 # `kq_frontend`.
 
 set(ui ${CMAKE_SOURCE_DIR}/ui)

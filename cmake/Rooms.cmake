@@ -22,11 +22,10 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check or thread, not '${KQ_BUILD}'")
 endif()
 
-# Precompiled headers: the headers that nearly every file includes are compiled once, with the code of their
-# inline functions (-fpch-codegen). Each target links to that code, and --gc-sections drops what it does not
-# call. The headers are compiled without timestamps, so that ccache finds them again. A precompiled header
-# only works for files that are compiled with the same options. So all files are compiled with -pthread and
-# with -fPIC, which Qt needs.
+# Precompiled headers: the headers that nearly every file includes are compiled only once. With -fpch-codegen,
+# that also compiles their inline functions, and --gc-sections removes the unused ones from each program. The
+# result contains no timestamps, so that ccache recognises it. All files must be compiled with the same
+# options as these headers: with -pthread, and with -fPIC, which Qt needs.
 add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
 add_link_options(LINKER:--gc-sections)
 function(kq_common_headers name)
@@ -95,9 +94,9 @@ endfunction()
 
 # kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS | SCREEN | FAST])
 #
-# THREADS: also built and run under the thread sanitizer; all others are left out of that build.
-# SCREEN: opens real windows. It runs on a virtual screen, and only in the release build.
-# FAST: has so much to compute that it needs optimised code. It also runs only in the release build.
+# THREADS: the test also runs under the thread sanitizer. Tests without this option do not.
+# SCREEN: the test opens real windows. It only runs in the release build, on a virtual screen.
+# FAST: the test computes so much that it needs optimised code. It only runs in the release build.
 function(kq_test name)
     cmake_parse_arguments(TEST "THREADS;SCREEN;FAST" "" "SOURCES;USES;LIBRARIES" ${ARGN})
     set(builds check)

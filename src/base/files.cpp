@@ -30,8 +30,9 @@ struct Descriptor {
     }
 };
 
-// Gives a damaged file a second name, so that its content is kept. The first name also stays until a new
-// version of the file is written. If the disk is full, there may never be a new version.
+// Keeps the content of a damaged file under a second name, which ends with ".damaged-" and the time. The file
+// also keeps its first name until a new version is written. If the disk is full, there may never be a new
+// version.
 Result<fs::path> keep_aside(const fs::path& file) {
     auto seconds =
         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
@@ -160,7 +161,8 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
-    // Fail if the disk is lost. The file would look as if it did not exist, but it may still be on that disk.
+    // Fail if the disk with the user's data is missing. The file may still be on that disk, so do not act as
+    // if it did not exist.
     TRY(expect_data_folder(folder));
     // Only one thread at a time may change a file. There are several locks, and the file's path selects one
     // of them. So a slow write to one file blocks hardly any other file.

@@ -28,8 +28,9 @@ Result<> write_file(const fs::path& file, std::string_view content);
 // the file is deleted, because it would still contain the old choice.
 Result<> write_or_remove(const fs::path& file, std::string_view content);
 
-// Writes an empty file whose existence is the information. That also works if the disk is full, so use it for
-// choices that must never be lost. The file's old content is deleted.
+// Stores a choice as an empty file: the choice is "yes" if the file exists. An empty file can be created even
+// if the disk is full, so use this for choices that must never be lost. If the file already exists, its
+// content is deleted.
 Result<> write_marker_file(const fs::path& file);
 
 // Like `write_file`, but for a document that the user saves in a folder of their choice. It follows symlinks.

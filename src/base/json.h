@@ -31,8 +31,8 @@ std::string text_at(const Json& object, std::string_view key);
 std::string trimmed_text_at(const Json& object, std::string_view key);  // without spaces at both ends
 std::optional<std::string> optional_text_at(const Json& object, std::string_view key);
 std::optional<std::int64_t> integer_at(const Json& object, std::string_view key);
-// Also accepts three other forms: fractions, which are rounded towards 0, numbers that are too large, which
-// become the nearest possible value, and texts that contain a whole number.
+// Like `integer_at`, but also accepts other values: fractions are rounded towards 0, numbers that are too
+// large become the nearest possible value, and a text may contain a whole number.
 std::optional<std::int64_t> lenient_integer_at(const Json& object, std::string_view key);
 std::optional<double> number_at(const Json& object, std::string_view key);
 bool flag_at(const Json& object, std::string_view key, bool fallback = false);

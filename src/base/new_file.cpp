@@ -35,8 +35,9 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     if (has_name) file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (file < 0) return system_error();
     NewFile made(place, std::move(unfinished), file, has_name);
-    // Ignore these two errors. Network shares without permissions return EOPNOTSUPP. Disks of other systems
-    // return EPERM, because all of their files belong to the user who has mounted the disk.
+    // Some disks cannot store a file's permissions, so ignore these two errors. Network shares without
+    // permissions return EOPNOTSUPP. Disks of other systems return EPERM, because all of their files belong
+    // to the user who has mounted the disk.
     if (rights && ::fchmod(file, *rights) != 0 && errno != EOPNOTSUPP && errno != EPERM)
         return system_error();
     return made;

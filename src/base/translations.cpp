@@ -166,8 +166,8 @@ std::string system_locale() {
         const char* text = std::getenv(name);
         return std::string(text ? text : "");
     };
-    // The system's own programs check these variables in the same order. LANGUAGE is a list and overrides the
-    // others.
+    // Check the environment variables for the language in the same order as the system's own programs.
+    // LANGUAGE is a list of languages and overrides the other variables.
     auto locale = value("LC_ALL");
     if (locale.empty()) locale = value("LC_MESSAGES");
     if (locale.empty()) locale = value("LANG");

@@ -21,7 +21,8 @@ std::string german_text(std::string_view key, const WordValues& values);
 // two to create the text themselves.
 Words translated_words(std::string_view key, WordValues values = {});
 
-// Returns the text that pages would show for `words`. For dialogs of the desktop.
+// Returns the text for `words` in the user's language, as pages would show it. Use this for text outside
+// pages, for example in native dialogs.
 std::string say(const Words& words);
 
 // Returns the code of the current language: the one that the user has chosen, or else that of the system.

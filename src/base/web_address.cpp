@@ -33,7 +33,8 @@ Reach reach_of_four(std::uint32_t number) {
     return Reach::internet;
 }
 
-// Returns how far away an IP address is, or nullopt if the text is not an IP address.
+// Returns whether an IP address belongs to this computer, to the user's own network or to the internet.
+// Returns nullopt if the text is not an IP address.
 std::optional<Reach> reach_of_number(const std::string& text) {
     in_addr four;
     if (::inet_pton(AF_INET, text.c_str(), &four) == 1) return reach_of_four(ntohl(four.s_addr));
@@ -59,8 +60,9 @@ bool is_this_computer(std::string host) {
            reach_of_number(host) == Reach::this_computer;
 }
 
-// Whether this host name may lead to this computer. Many systems define the names below for it in their hosts
-// file. Other systems look these names up in the network, so the result is not certain.
+// Whether this host name may stand for this computer. Many systems define names like "ip6-localhost" for this
+// computer in their hosts file. Other systems ask a name server for these names, so the result is not
+// certain.
 bool may_be_this_computer(const std::string& host) {
     constexpr std::string_view names[] = {"ip6-localhost",
                                           "ip6-loopback",

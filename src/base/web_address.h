@@ -44,11 +44,11 @@ std::string address_host(std::string_view text);  // in the form for the network
 // missing. Returns nullopt if the text is not such a link.
 std::optional<std::string> plain_mail_address(std::string_view text);
 
-// How far away a computer is. Programs on this computer and in the user's own network trust everybody who can
-// reach them.
+// Where a computer is. Programs on this computer and in the user's own network need protection from pages on
+// the internet, because these programs trust everybody who can reach them.
 enum class Reach { this_computer, own_network, internet };
-// How far away the computer with this IP address is. The address looks like "192.0.2.1" or "2001:db8::1". Any
-// other text counts as `this_computer`, to be safe.
+// Returns where the computer with this IP address is. The address looks like "192.0.2.1" or "2001:db8::1".
+// Any other text counts as `this_computer`, to be safe.
 Reach reach_of(std::string_view address);
 
 }  // namespace kq

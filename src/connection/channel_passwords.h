@@ -15,8 +15,8 @@ class ChannelPasswords {
   public:
     std::string of(const std::string& channel) const;  // by channel id; "" = no known password
 
-    // Call this with each request before it is sent. If the request needs a known password, it is filled in,
-    // so that the user does not have to enter it again to join the channel or to use its files. Call the
+    // Adds the known channel password to a request that needs one, so that the user does not have to enter it
+    // again to join the channel or to use its files. Call this for every request before it is sent. Call the
     // returned function when the server has answered.
     std::function<void(bool accepted)> fill_in(Request& request);
     // Call this when the server reports a channel that the user has created.

@@ -33,9 +33,9 @@ constexpr seconds first_delay(1);     // back-off before a new attempt; it doubl
 constexpr seconds longest_delay(30);  // the longest back-off
 // give up if this many connections in a row have ended directly after the login
 constexpr int most_drops = 60;
-// A new tab takes the microphone from the tab in which the user was talking. If the new tab has not logged in
-// after this time, the other tab gets the microphone back until the login. The limit is not shorter, because
-// some networks need this time to start.
+// A new tab takes the microphone from the tab on which the user was talking. If the new tab has not logged in
+// after this time, the previous tab gets the microphone back until the new one has logged in. Some networks
+// need several seconds to start, so the limit is not shorter.
 constexpr seconds time_with_microphone(7);
 
 // After this number of attempts, which takes about half an hour, the program tries less often, but for a
@@ -109,9 +109,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::stop_source stop;          // stops the search for a key offset with a higher security level
     std::string network;            // the network's state at the last check, see `connections.network`
     std::int64_t last_channel = 0;  // the user's channel before the connection was lost
-    // The channel that the user wanted to join at the first login, and the channel in which they were before
-    // the connection was lost. `options.default_channel` and `last_channel` are cleared if the server refuses
-    // the channel, but these two are not.
+    // These two remember the channel that the user wanted to join at the first login, and the user's channel
+    // before the connection was lost. They stay the same if the server refuses the channel, while
+    // `options.default_channel` and `last_channel` are then cleared.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
@@ -368,10 +368,9 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user's old connection may be the reason why they are not back in their channel. After a lost
-// connection, the server still counts the old one for a while, and it may take up the last place in the
-// channel. A connection that is still there after some minutes is not the lost one: the user is also logged
-// in on another computer.
+// Whether the user's old connection may keep them out of their channel. After a lost connection, the server
+// still counts the old one for a while, and it may take up the last free place in the channel. This ends
+// after some minutes. If the user is then still logged in a second time, that is another computer.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -382,7 +381,8 @@ Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<Command
                                                            std::string_view command, seconds limit) {
     const Time begin = runtime.now();
     auto reply = co_await receiver.wait(begin + std::min(limit, request_limit));
-    // After the login, the program waits longer if a part of the answer has just arrived.
+    // After the login, an answer can be a long list. So the timeout begins again whenever a part of an answer
+    // arrives.
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;

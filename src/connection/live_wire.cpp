@@ -88,8 +88,8 @@ void LiveWire::exchange() {
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
     for (auto& arrival : output.arrivals) {
         if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
-            // Plays the voice of people whom the program knows, and every whisper. People who whisper may be
-            // in a channel that the user cannot see.
+            // Play normal voice packets only if the speaker is in the list of clients. Play every whisper,
+            // because people who whisper may be in a channel that the user cannot see.
             if (!ended && (voice->whisper || tab->session.clients.find(voice->client_id)))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {

@@ -29,16 +29,16 @@ class LiveWire {
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
-    // Call this if the server or the network may be gone. The server must then answer a ping within a few
-    // seconds. `way_has_changed`: the computer uses another network.
+    // Call this if the connection may be lost. It sends a ping, and the connection ends if the server does
+    // not answer within a few seconds. `way_has_changed` means that the computer now uses another network.
     void doubt(bool way_has_changed);
 
     // Ends the connection. Everything that was sent before still arrives, followed by a logout with this
     // message. After that, nothing is sent or received.
     void leave(const std::optional<std::string>& message = {});
 
-    // Waits until both sides have the keys, the connection has ended, or the time is over. Only one task at a
-    // time may wait.
+    // Waits until the handshake with the server is complete, the connection has ended, or the time is over.
+    // Only one task at a time may wait.
     boost::asio::awaitable<void> wait_for_news(Time until = Time::max());
     bool is_open() const { return opened; }
     // why the connection has ended; nullopt = still open
@@ -72,8 +72,8 @@ class LiveWire {
     std::deque<std::string> texts;  // commands from the server that are not parsed yet
     std::deque<Command> commands;   // parsed commands that are still waiting
     std::size_t waiting_bytes = 0;  // size of `texts`
-    // The time when the pages fell behind with the server's commands, and how many bytes were parsed since
-    // then. Empty when no command is waiting.
+    // Since when the pages have been too slow for the server's commands, and how many bytes of commands were
+    // parsed since then. `busy_since` is empty when no command is waiting.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
     // why the server has closed the connection; its last commands may still be waiting

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
-// above this number of open requests, those whose callers no longer wait are dropped
+// if more requests than this are open, those whose callers no longer wait are dropped
 constexpr std::size_t most_open = 2000;
 
 // Returns the number of the request that a line answers, or 0 if the line has no return code of ours.
@@ -118,8 +118,8 @@ void OpenRequests::complete(Requests::iterator request, const PropertyMap& error
     open.answered(!prop_i64(error, "id"));
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(read_error(error)))
                                           : CommandReply(std::move(open.rows)));
-    // The server will not answer older requests any more. If their callers no longer wait, drop them.
-    // Otherwise they would get rows that belong to other requests.
+    // The server answers in order, so it will not answer requests that are older than this one. Drop them if
+    // their callers no longer wait. Otherwise they would get rows that belong to later requests.
     drop_abandoned(request);
     forget(request);
 }

@@ -54,8 +54,8 @@ class OpenRequests {
     void drop_abandoned(Requests::iterator end);
 };
 
-// Returns the complete row of an answer. If the row has no command name, its first "key=value" was parsed as
-// the name. This function puts it back into the row.
+// Returns all properties of a row in an answer. If the row does not begin with a command name, the parser has
+// taken its first "key=value" for the name. This function adds that property to the others again.
 PropertyMap answer_row(const Command& command);
 
 }  // namespace kq

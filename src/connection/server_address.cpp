@@ -129,7 +129,8 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
     if (is_server_nickname(entered)) {
         address = CO_TRY(co_await sources.nickname(entered));
         if (address.empty()) {
-            // The service no longer knows the nickname, but the server may still be at its last address.
+            // The nickname service no longer knows this name. But the server may still run at the address
+            // that was found for the name last time.
             if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
             co_return fail("failure.serverNameUnknown", {{"name", entered}});
         }

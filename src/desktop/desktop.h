@@ -122,8 +122,8 @@ struct WindowChange {
     bool focus = false;  // the window comes to the front and takes the focus; a crashed page is loaded again
     bool close = false;  // closes the window as the user would, so `keep_on_close` applies
     bool attention = false;  // the window's button flashes in the taskbar until the window has the focus
-    // The window follows the pointer until the user releases the mouse button. Users can resize windows by
-    // their edges without this.
+    // Moves the window together with the pointer until the user releases the mouse button. There is no such
+    // member for resizing, because users can resize a window by its edges.
     bool start_move = false;
     bool operator==(const WindowChange&) const = default;
 };
@@ -149,8 +149,8 @@ struct FileDialog {
     Kind kind = Kind::open;
     std::string window;  // the dialog's parent window
     std::string title;
-    // The folder or file with which the dialog begins. A name without a folder is suggested in the last used
-    // folder.
+    // The path of the folder or file with which the dialog begins. If this is only a file name, the dialog
+    // suggests it in the last used folder.
     std::string start;
     std::vector<FileFilter> filters;
     bool operator==(const FileDialog&) const = default;
@@ -162,8 +162,9 @@ struct MessageDialog {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;  // closing the dialog counts as the last button
-    // True if the dialog appears without an action of the user. The user may then press a key or click while
-    // they still mean another window. Such a key or click can close the dialog, but cannot press its buttons.
+    // True if the dialog appears without an action of the user, who may just be typing or clicking in another
+    // window. So that the user does not confirm the dialog by mistake, its buttons are disabled for a moment,
+    // except for the one that cancels.
     bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };
@@ -179,7 +180,7 @@ struct Screen {
     std::string name;
     Position position;
     Size size;
-    Position work_position;  // the screen without the desktop's panels
+    Position work_position;  // position of the area that the desktop's panels leave free
     Size work_size;
     double scale = 1;
     bool operator==(const Screen&) const = default;
@@ -221,10 +222,10 @@ class Desktop {
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
     // returns the chosen button
     virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;
-    // Closes the window's open messages. Their result is "".
+    // Closes all open message dialogs of the window. `show_message` then returns "" for them.
     virtual void take_back_messages(std::string window) = 0;
-    // Asks the user to enter or change `text`. Returns nullopt if the user cancels. The dialog has two
-    // buttons.
+    // Shows a dialog in which the user can enter or change `text`. Returns nullopt if the user cancels. The
+    // dialog needs two `buttons`: the first one confirms, the second one cancels.
     virtual boost::asio::awaitable<std::optional<std::string>> ask_for_text(MessageDialog dialog,
                                                                             std::string text) = 0;
     // Shows a menu at a position in the window's page. Returns the id of the chosen item, or nullopt if the

@@ -183,8 +183,8 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
 }
 
 pid_t SingleInstance::lock_holder() const {
-    // Check several times: while other programs lock and unlock files, the system's list sometimes lacks an
-    // entry.
+    // Read the system's list of locks several times. While other programs lock and unlock files, an entry is
+    // sometimes missing.
     for (int looks = 0; looks < 10; ++looks)
         if (pid_t process = holder_of(lock)) return process;
     return 0;
@@ -221,7 +221,9 @@ int SingleInstance::next_guest() {
         pollfd sources[]{{listener_socket, POLLIN, 0}, {lock_changes, POLLIN, 0}};
         poll(sources, std::size(sources), -1);
         if (sources[1].revents) {
-            std::this_thread::sleep_for(300ms);  // another program may be deleting the whole folder now
+            // wait, because another program may be deleting the whole folder, which must not get a new lock
+            // file then
+            std::this_thread::sleep_for(300ms);
             char news[4096];
             while (read(lock_changes, news, sizeof news) > 0) {
             }

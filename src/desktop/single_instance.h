@@ -28,8 +28,8 @@ class SingleInstance {
         first,
         handed_over,
         no_answer,
-        // Another computer that shares the folder has the lock, or a process that this one is not allowed to
-        // see.
+        // The lock belongs to another computer that shares the folder, or to a process that this process is
+        // not allowed to see.
         elsewhere,
     };
     Role role = Role::no_answer;
@@ -51,7 +51,7 @@ class SingleInstance {
     bool is_lock_in_place() const;
     void watch_lock();
     void keep_lock();
-    int next_guest();  // waits for a later start, and meanwhile checks the lock file
+    int next_guest();  // returns the socket of the next later start; meanwhile repairs the lock file
     bool hand_over(const std::vector<std::string>& arguments);
     // Handles later starts until the socket is closed. `errno` then contains the reason.
     void accept_guests(const std::function<bool(std::vector<std::string>)>& second_start);

@@ -15,7 +15,8 @@ std::optional<Clock::time_point> last_click;
 // the longest time from a click until the page requests a window
 constexpr std::chrono::seconds patience_with_page{3};
 
-// Sends a text to all panels, in pieces of 20 bytes as the protocol requires.
+// Sends a message about the start of a program to all panels of the desktop. The protocol requires pieces of
+// 20 bytes.
 void broadcast(xcb_connection_t* screen, const std::string& text) {
     auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
     auto sender = xcb_generate_id(screen);
@@ -72,7 +73,7 @@ void use_activation(const std::string& token) {
         for (char letter : token) quoted += std::string(strchr(" \"\\", letter) ? "\\" : "") + letter;
         broadcast(x11->connection(), "remove: ID=" + quoted);
     } else {
-        // Qt reads the token from this variable
+        // Qt reads the activation token from this environment variable
         qputenv("XDG_ACTIVATION_TOKEN", QByteArray::fromStdString(token));
     }
 }

@@ -14,8 +14,9 @@ void use_activation(const std::string& token);
 // Call this if the user has clicked something of this program outside its windows, like a notification, and
 // the desktop has sent no activation token.
 void expect_window();
-// Whether `expect_window` was called just now. Then the next window must come to the front by any means.
-// Returns true only once for each call.
+// Whether `expect_window` was called within the last seconds. If so, the next window must come to the front,
+// even if the desktop ignores its request for the focus. Returns true only once for each call of
+// `expect_window`.
 bool take_expected_window();
 
 // Whether the user can see it if a window's button flashes in the taskbar. False on Wayland, where programs

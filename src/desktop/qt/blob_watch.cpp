@@ -37,9 +37,10 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // Do not close a list of Blobs that is still loading, because its count would be lost. There may
-        // never be another count: it only starts when the memory of this process grows. When the memory for
-        // Blobs is full, the browser stores further Blobs on the disk, and this process no longer grows.
+        // Do not close the browser's list of Blobs while it is loading, because this count would be lost.
+        // There may never be another one: a count only starts when the memory of this process grows. When the
+        // memory for Blobs is full, the browser stores further Blobs on the disk, and this process no longer
+        // grows.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });
@@ -73,8 +74,9 @@ bool BlobWatch::is_counting() const {
     return std::ranges::any_of(findChildren<QWebEnginePage*>(), &QWebEnginePage::isLoading);
 }
 
-// Loads the browser's list, or reloads it if it is still open. The list stays open for a while. On a busy
-// machine a new process needs seconds to start, and meanwhile a page could use another gigabyte.
+// Counts the Blobs: loads the browser's list of them, or reloads the list if it is still open. The list stays
+// open for a while, because opening it again can take seconds on a busy machine. Meanwhile, a page could
+// store another gigabyte.
 void BlobWatch::count(QWebEngineProfile* profile) {
     for (auto* page : findChildren<QWebEnginePage*>())
         if (page->profile() == profile) return page->triggerAction(QWebEnginePage::Reload);

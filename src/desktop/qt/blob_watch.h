@@ -19,7 +19,7 @@ class BlobWatch : public QObject {
     };
     explicit BlobWatch(Program program);
 
-    void begin();   // call this when there are pages to watch; the watch ends without them
+    void begin();   // starts the watch, which ends by itself when no profile is left
     void let_go();  // closes the browser's lists of Blobs; call this before profiles are deleted
 
   private:

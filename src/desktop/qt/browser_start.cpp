@@ -7,17 +7,16 @@
 namespace kq {
 namespace {
 
-// If a memory block has at least this size, the C library requests it from the system and returns it when it
-// is freed. By default, the library soon takes even a window's picture from its heap. Without a graphics card
-// each frame is a new picture, so the heap would fragment, and a busy window would grow by 150 MB a minute.
+// The C library returns memory blocks of at least this size to the system as soon as they are freed. By
+// default, it would soon keep even the pictures of a window in its heap. Without a graphics card each frame
+// is a new picture. So the heap would fragment, and a busy window would grow by 150 MB a minute.
 constexpr int large_block = 1 << 20;
 
-// Pages from the internet and their frames must not reach this computer or the user's own network, not even
-// through a special host name or a redirect. `RequestGuard` alone cannot prevent that: it only knows host
-// names, and learns of a redirect too late. With the features below, the browser checks the IP address of
-// each connection before it sends anything. If a page was loaded over HTTPS, the browser first asks the local
-// server whether it accepts requests from the internet (a preflight request). Sockets are not checked by the
-// browser, see private_names.h.
+// Keeps pages from the internet from reaching this computer or the user's own network. With these features,
+// the browser checks the IP address of each connection before it sends anything. `RequestGuard` is not
+// enough: it only sees host names, which may lead to a local address, and it learns of a redirect too late.
+// For a page that was loaded over HTTPS, the browser first asks the local server whether it accepts requests
+// from the internet (a preflight request). The browser does not check sockets, see private_names.h.
 constexpr char local_network_checks[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"
@@ -38,9 +37,10 @@ constexpr char mere_warnings[] =
 BrowserStart::BrowserStart() {
     mallopt(M_MMAP_THRESHOLD, large_block);
     prepend("GLIBC_TUNABLES", "glibc.malloc.mmap_threshold=" + QByteArray::number(large_block), ':');
-    // The browser's own messages do not help users, so they are off. Our pages stay open all day, so their
-    // scripts use a small heap from the beginning. Shared workers are off, since the browser does not ask the
-    // program where their sockets may connect. Our pages do not need them.
+    // --log-level: the browser's own messages do not help users, so they are off.
+    // --js-flags: our pages stay open all day, so their scripts use a small heap from the beginning.
+    // --disable-shared-workers: the browser does not ask the program where the sockets of shared workers may
+    // connect. Our pages do not need such workers.
     prepend("QTWEBENGINE_CHROMIUM_FLAGS",
             "--log-level=3 --js-flags=--optimize-for-size --disable-shared-workers --enable-features= "
             "--disable-features=",

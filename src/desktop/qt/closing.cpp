@@ -44,8 +44,8 @@ void Closing::close_with_page() {
     looks.stop();
     if (stage != Stage::over) stage = Stage::page_agrees;
     window->close();
-    // Some windows are only hidden when they close. They are still open, so their page must be told again the
-    // next time.
+    // Some windows are only hidden when they close, and may be shown again. The next click on "close" must
+    // then ask the page again.
     if (stage == Stage::page_agrees) stage = Stage::open;
 }
 

@@ -21,8 +21,8 @@ class Closing : public QObject {
     explicit Closing(QWidget* window);
     bool is_over() const { return stage == Stage::over; }
 
-    void page_begins();         // a new page has replaced the old one, whose questions no longer count
-    void hold(bool on);         // whether the page may have to ask the user
+    void page_begins();         // a new page has replaced the old one, which can no longer answer
+    void hold(bool on);         // on = the page wants to ask the user before the window closes
     void page_has_heard();      // the page will close the window when the user has answered
     bool ask_page_to_close();   // call this in a close event; true = the page decides
     void close_with_page();     // the page has agreed

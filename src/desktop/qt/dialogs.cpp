@@ -87,7 +87,7 @@ QStringList present(const QStringList& folders) {
     return found;
 }
 
-// The user's usual folders, for the sidebar of Qt's own dialog. Dialogs of the desktop have their own
+// The user's usual folders, for the sidebar of Qt's own file dialog. Native file dialogs have their own
 // sidebar.
 QList<QUrl> usual_places() {
     QStringList folders;
@@ -101,10 +101,9 @@ QList<QUrl> usual_places() {
     return places;
 }
 
-// Creates a file dialog. While it is created, Qt's settings do not contain the folders of earlier dialogs.
-// Otherwise Qt would read the folder of the last dialog, even of another program, and the folders in the
-// sidebar. If one of them is on a disk that does not answer, the new dialog would hang, even if it shows
-// another folder.
+// Creates a file dialog. Qt stores the last used folder and the folders of the sidebar in settings that all
+// Qt programs share. A new dialog would read all of these folders, and hang if one of them is on a disk that
+// does not answer. So they are removed from the settings while the dialog is created.
 QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
     std::map<QString, QVariant> others;
@@ -119,19 +118,19 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     };
     QFileDialog* dialog = make();
     put_back();
-    // When the dialog ends, it writes its own folders into Qt's settings. So put the old folders back then,
-    // too.
+    // When the dialog is deleted, it writes its own folders into Qt's settings. So restore the previous
+    // folders then, too.
     QObject::connect(dialog, &QObject::destroyed, put_back);
     return dialog;
 }
 
-// Deletes a file dialog when it has finished reading folders. Otherwise the destructor of Qt's dialog waits
-// for the folder, and blocks all windows. On a network share that does not answer, that can take minutes. The
-// dialog reads one folder after the other. So this function lets it read a small local folder, and deletes
-// the dialog when that folder has been read.
+// Deletes a file dialog, but only when it is not reading a folder. Otherwise the destructor of Qt's dialog
+// would wait for that folder. On a network share that does not answer, that could block all windows for
+// minutes. The dialog reads its folders one after the other. So this function makes it read a small local
+// folder last, and then deletes the dialog.
 void delete_when_idle(QFileDialog* dialog) {
     const QString last = "/proc/self/task";
-    auto* list = dialog->findChild<QFileSystemModel*>();  // null for a dialog of the desktop
+    auto* list = dialog->findChild<QFileSystemModel*>();  // null for a native dialog of the desktop
     const auto place = list ? list->index(last) : QModelIndex();
     if (!list || !list->canFetchMore(place)) return dialog->deleteLater();
     dialog->setParent(nullptr);  // the dialog must survive if its window closes meanwhile
@@ -162,7 +161,7 @@ QStringList name_filters(const std::vector<FileFilter>& wanted) {
     QStringList filters;
     for (const FileFilter& filter : wanted) {
         QStringList patterns;
-        // Some desktops distinguish "a.ZIP" from "a.zip", so name both.
+        // In some native dialogs, the pattern "*.zip" does not find "a.ZIP", so add "*.ZIP".
         for (const std::string& extension : filter.extensions)
             if (auto ending = text(extension); ending == "*")
                 patterns << "*";
@@ -187,7 +186,7 @@ void set_kind(QFileDialog& dialog, FileDialog::Kind kind) {
             return dialog.setFileMode(QFileDialog::Directory);
         case several_folders:
             dialog.setFileMode(QFileDialog::Directory);
-            // Dialogs of the desktop cannot select several folders.
+            // Native file dialogs cannot select several folders, so use Qt's own dialog.
             dialog.setOption(QFileDialog::DontUseNativeDialog);
             for (auto* list : dialog.findChildren<QAbstractItemView*>())
                 list->setSelectionMode(QAbstractItemView::ExtendedSelection);

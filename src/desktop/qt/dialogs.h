@@ -15,9 +15,9 @@ using OpenWindows = std::map<std::string, Window*>;  // windows by label
 
 Window* find(const OpenWindows& windows, const std::string& label);
 
-// Shows dialogs in front of windows. All functions except `wait_for_files` return at once and call `answer`
-// later, at most once. If the user closes the dialog without a choice, they may not call it at all. Main
-// thread.
+// Shows dialogs in front of windows. All functions except `wait_for_files` return at once. They call `answer`
+// when the user has made a choice. If the user closes the dialog without a choice, `answer` may never be
+// called. Main thread.
 class Dialogs {
   public:
     explicit Dialogs(const OpenWindows& windows) : windows(windows) {}

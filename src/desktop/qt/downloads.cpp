@@ -19,9 +19,9 @@ constexpr int most_downloads = 10;  // per minute, for all pages of a world toge
 
 }  // namespace
 
-// If the browser itself asked where to save a file, all pages would hang until the user answers. So the file
-// is downloaded first, into a temporary folder on this computer, and then the user is asked. If the home
-// folder is on a network share, a temporary folder there could block all windows.
+// Downloads a file into a temporary folder, and then asks the user where to save it. If the browser asked the
+// user before the download, all pages would hang until the answer. The temporary folder is not in the home
+// folder: that may be on a slow network share, which could block all windows.
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
     if (!window || window->world().file_dialog_title.empty() || !window->isVisible()) return;
@@ -48,8 +48,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
                      [this, &download, window, place, name, failure] {
-                         // Disconnect these functions, since they keep the temporary folder until the window
-                         // closes.
+                         // The download has ended. Disconnect its event handlers, because they keep the
+                         // temporary folder until the window closes.
                          QObject::disconnect(&download, nullptr, window, nullptr);
                          if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +
@@ -59,7 +59,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                                  tell(failure, system_error(ENOSPC).error());
                              return;
                          }
-                         // If the window closes before the program can ask the user, the file is deleted.
+                         // If the window closes before the user is asked where to save the downloaded file,
+                         // the file is deleted.
                          auto* waiting = new QObject(window);
                          QObject::connect(waiting, &QObject::destroyed, [place] {});
                          runtime.spawn(offer(waiting, window->world().wait_for_dialog, place,

@@ -40,9 +40,9 @@ bool user_has_chosen() {
     return qEnvironmentVariableIsSet("QT_QUICK_BACKEND");
 }
 
-// When the QApplication starts, it asks what OpenGL can do. Without a graphics card, that would load an
-// emulation of 90 MB. So OpenGL is hidden during this question, which comes only once. Programs that are
-// opened later can use OpenGL.
+// When the QApplication starts, Qt loads OpenGL to find out what it can do. Without a graphics card, that
+// would load a software emulation of 90 MB. So this environment variable hides OpenGL from Qt during the
+// start. Programs that are opened later can use OpenGL.
 constexpr auto opengl_for_windows = "QT_XCB_GL_INTEGRATION";
 bool is_opengl_hidden = false;
 

@@ -77,8 +77,8 @@ class RoundMenu : public QMenu {
     }
 
   private:
-    // The time since the menu appeared. `mouseReleaseEvent` needs it to ignore the click that has opened the
-    // menu. It is not measured for submenus, because that click is over when they open.
+    // The time since the menu has opened. `mouseReleaseEvent` uses it to ignore the end of the right click
+    // that has opened the menu. Submenus open after that click, so the time is not measured for them.
     QElapsedTimer shown_;
 };
 
@@ -102,8 +102,9 @@ QPixmap picture(const std::string& png) {
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
     dress_menu(*menu, window->palette());
-    // Deletes the menu after it has closed, but not at once, because a menu hides before it reports the
-    // chosen entry. If the user has chosen nothing, the caller learns that when the menu is deleted.
+    // Deletes the menu after it has closed. `deleteLater` is needed, because a menu hides before it reports
+    // the chosen entry. If the user has chosen nothing, the deletion tells that to the code that waits for
+    // the choice.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;
 }

@@ -28,7 +28,8 @@ constexpr qsizetype most_text_at_once = 1 << 20;
 constexpr std::chrono::seconds patience(10);
 constexpr std::size_t largest_piece = 3 << 20;
 
-// Moves the file out of an answer. If the answer has no file, the result's name is empty.
+// If an answer contains a file, removes the file from the answer and returns it. Otherwise returns a file
+// with an empty name.
 TravellingFile take_file(Result<Json>& answer) {
     if (answer && answer->is_object())
         for (auto& [name, value] : answer->items())

@@ -28,8 +28,8 @@ struct PageEvent {
 };
 PageEvent page_event(std::string channel, Json args);
 
-// The URL with which pages open a pop-out window. Only our own pages know it. A frame from another site must
-// not open one: if it wrote into the empty window, the browser would end the program.
+// The URL with which pages open a pop-out window. Only our own pages know it, so frames from other sites
+// cannot open one. If such a frame wrote into the empty window, the browser would crash.
 const QString& popout_address();
 
 // Returns the script that creates `window.kq`, which combines Qt's own script and ours. Our pages load it as
@@ -47,13 +47,13 @@ class PageBridge : public QObject {
     void name(std::string window, std::string route);  // tells the page which window it belongs to
 
     // Sends an event to the page if its world may receive it. Events wait until the page listens. The page
-    // gets them in batches, and the next batch only after it has processed the last one, so that it can also
-    // react to the user. `backlog` counts events that pages still have to process, and is released when the
-    // page has processed this one.
+    // gets them in batches. It gets the next batch only after it has processed the last one, so that it can
+    // also react to the user. While a copy of `backlog` exists, the event counts as not processed. This
+    // object deletes its copy when the page has processed the event.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
-    // If a member of the payload is a file, `file` is the name of that member. The page has sent the content
-    // of the file before. Empty = no file.
+    // `file` is the name of the payload's member that is a file; empty = no file. The page has already sent
+    // the content of that file with `send_piece`.
     Q_INVOKABLE void request(const QString& id, const QString& channel, const QString& payload,
                              const QString& file);
     Q_INVOKABLE void command(const QString& id, const QString& name, const QString& arguments,
@@ -70,8 +70,8 @@ class PageBridge : public QObject {
     QString accent;
     Q_INVOKABLE QString last_accent() const { return accent; }
 
-    // If `on` is true, a click on "close" does not close the window. The page gets the signal `closes` and
-    // must confirm it at once. Then the page closes the window itself.
+    // If `on` is true, a click on "close" does not close the window. Instead, the page gets the signal
+    // `closes`. It must call `closes_itself` at once, and later close the window itself.
     Q_INVOKABLE void hold_window(bool on) { holds_window(on); }
     Q_INVOKABLE void closes_itself() { took_closing(); }
 

@@ -12,8 +12,9 @@ let tellName;
 let close = null; // called when the user closes the window
 const named = new Promise(known => (tellName = known));
 
-// Requests the next events only when the page has finished the work for the last ones, most of all drawing. A
-// timer would not run in a hidden page.
+// Requests the next events by a message that this page sends to itself. So the page first finishes its work
+// for the last events, most of all drawing. A timer could not do this, because it would not run in a hidden
+// page.
 const eventsTaken = new MessageChannel();
 eventsTaken.port2.onmessage = () => bridge.then(program => program.took_events());
 
@@ -53,7 +54,7 @@ const bridge = new Promise(connected => {
         });
         program.closes.connect(() => {
             close?.();
-            program.closes_itself(); // not called if `close` has thrown an error
+            program.closes_itself(); // if `close` has thrown an error, the program closes the window instead
         });
         program.begin();
         connected(program);

@@ -16,8 +16,9 @@ constexpr std::chrono::milliseconds patience_at_start = 30s;  // long enough for
 constexpr std::chrono::milliseconds patience_with_others = 4s, patience_with_painting = 10s;
 constexpr auto pause_between_looks = 2000ms;
 
-// Our own pages fill the element "root", which outside pages do not have. `awaitsPicture` is the time since
-// when the user has been waiting for a picture, see ui/src/stores/theme.ts.
+// Checks whether the page shows something, and whether the browser paints it. Our own pages fill the element
+// "root". Outside pages do not have this element, so they always count as filled. `awaitsPicture` is the time
+// since when the user has been waiting for the browser to paint, see ui/src/stores/theme.ts.
 constexpr char shows_something[] = R"(
     document.getElementById('root')?.childElementCount !== 0 &&
     (performance.now() - window.awaitsPicture > 1000 && document.hasFocus() ? 'unpainted' : 'painted'))";
@@ -73,9 +74,9 @@ void PageWatch::set_state(State next, bool by_others) {
     if (next == State::gone) report.gone(by_others);
 }
 
-// Counts rounds of the timer and not the time, because the computer may have slept. If a page only waits for
-// a free processor, it does not hang. Such a page gets up to twice the time, because waiting costs the user
-// less than a reload.
+// Checks whether the page still reacts. The time without a reaction is measured in rounds of the timer,
+// because the clock goes on while the computer sleeps. A page that waits for a free processor does not hang,
+// so it gets up to twice the time: waiting costs the user less than a reload.
 void PageWatch::look() {
     if (state == State::gone) return;
     const auto queued = time_in_queue(window->page()->renderProcessPid());
@@ -105,8 +106,8 @@ void PageWatch::look() {
     });
 }
 
-// Detects that the user waits too long for a picture. The browser may need minutes to paint a page whose
-// scripts still run. Only time in which this thread is free counts.
+// Detects that the browser does not paint the page, although the page's scripts still run. This can last for
+// minutes. Time in which the main thread is busy does not count.
 void PageWatch::follow_painting(bool is_awaited) {
     const auto work = work_so_far() - std::exchange(work_at_look, work_so_far());
     const auto now = std::chrono::steady_clock::now();
@@ -149,7 +150,7 @@ void PageWatch::load_now() {
 void PageWatch::load_again() {
     qint64 process = window->page()->renderProcessPid();
     if (reacts || process <= 0) return load_now();
-    loads_at_end = true;  // the page hangs and would never agree, so end its process first
+    loads_at_end = true;  // a page that hangs cannot be replaced, so end its process first
     ::kill(pid_t(process), SIGKILL);
 }
 

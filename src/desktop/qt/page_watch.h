@@ -15,7 +15,7 @@ class PageWatch : public QObject {
         std::function<void()> there;  // the page has loaded or recovered, and shows something
         std::function<void(bool by_others)> gone;
         std::function<void()> stuck;    // the page reacts, but the browser does not paint it
-        std::function<void()> held_up;  // this thread is always busy, so the page has to wait
+        std::function<void()> held_up;  // the main thread is always busy, so the page has to wait
     };
     PageWatch(QWebEngineView* window, bool is_ours, Report report);
 

@@ -24,7 +24,7 @@ constexpr std::chrono::minutes longest_wait{5};
 struct Name {
     bool outside = false;         // this name has led to an address on the internet
     std::optional<Time> at_home;  // the last time when this name led to a local address
-    Time kept_out;                // until this time the name must not lead to a local address
+    Time kept_out;                // until this time, local addresses in DNS answers for this name are blocked
 };
 
 std::mutex lock;

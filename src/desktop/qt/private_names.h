@@ -5,13 +5,12 @@
 namespace kq {
 
 // Keeps pages from the internet from opening sockets to this computer or the user's own network. The browser
-// itself checks everything else that such pages load, see browser_start.cpp, but not sockets. When a page
-// opens a socket, the IP address of the host is not known yet. So the program looks at the addresses to which
-// the host name has led before. If it then allows the socket, it blocks local addresses in later DNS answers
-// for this name.
+// itself checks everything else that such pages load, see browser_start.cpp.
 //
-// Returns whether a page from the host `asker` may open a socket to `host`. If it may, `host` cannot lead to
-// a local address for a while, unless the page itself is from the local network.
+// Returns whether a page from the host `asker` may open a socket to `host`. The IP address of `host` is not
+// known yet. So the answer depends on the addresses to which this name has led before. If the page may open
+// the socket, local addresses in later DNS answers for `host` are blocked for a while. For pages from the
+// user's own network, the answer is always yes.
 bool may_open_socket(const std::string& host, const std::string& asker);
 
 // Forgets all host names, so that none of them is kept from leading to a local address any more. Call this

@@ -14,8 +14,8 @@ namespace {
 
 constexpr seconds patience_with_engine{10};
 
-// Creates a profile whose pages store their data in `folder`. The browser writes the profile's first file
-// before the profile can be told its folder. The place of that file depends on the application's name. So the
+// Creates a profile whose pages store their data in `folder`. The browser writes the first file of a profile
+// before the program can set that folder. It chooses a folder for this file by the application's name. So the
 // application gets another name for a moment, and the file is written into the program's data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
     if (folder.empty()) return std::make_unique<QWebEngineProfile>();
@@ -62,8 +62,9 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
                        request.requestMethod() == "GET";
         const QUrl address = request.requestUrl();
         const std::string host = host_of(address), asker = host_of(request.initiator());
-        // The browser does not check where sockets connect, and Qt 6.4 does not check forms, either. A page
-        // may send forms to its own host, because pages in the user's network use forms, too.
+        // The browser does not check to which addresses sockets connect, and Qt 6.4 does not check this for
+        // forms, either. So `may_open_socket` checks both. Forms to the page's own host are always allowed,
+        // because pages in the user's network use forms, too.
         bool is_socket = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeWebSocket;
         bool is_form = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
                        !is_link && host != asker;

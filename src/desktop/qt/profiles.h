@@ -36,8 +36,8 @@ class Profiles {
     };
     std::function<void(QWebEngineProfile&)> prepare;
     std::map<std::string, Profile> profiles;  // profiles by folder
-    // By folder: after this time a new profile may use the folder, even if the old profile still has open
-    // files there.
+    // The folders of deleted profiles. After the given time, a new profile may use the folder, even if the
+    // old profile still has open files there.
     std::map<std::string, Time> ending;
 };
 

@@ -97,8 +97,9 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     if (type == QtFatalMsg) finish_log();  // after a fatal message Qt aborts, so the log must be complete
     bool is_lost =
         message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
-    // On Wayland two threads report the lost connection, and then Qt ends the program. So the second thread
-    // has to wait until `screen_is_gone` has ended it properly.
+    // If the connection to the screen is lost, Qt ends the program after this message. `screen_is_gone` ends
+    // it properly before that. On Wayland two threads report the loss, so `call_once` makes the second thread
+    // wait.
     static std::once_flag end;
     if (is_lost && screen_is_gone) std::call_once(end, screen_is_gone);
 }
@@ -139,7 +140,8 @@ class EndOfSession : public QObject {
 struct Backlog {
     std::atomic<long> events = 0, text = 0;
 
-    // Counts an event. It no longer counts when the last copy of the returned pointer is deleted.
+    // Adds an event to the count. The event is subtracted again when the last copy of the returned pointer is
+    // deleted.
     static std::shared_ptr<void> add(std::shared_ptr<Backlog> backlog, qsizetype size) {
         ++backlog->events;
         backlog->text += size;
@@ -335,12 +337,13 @@ class QtDesktop : public Desktop {
     // Each event holds a reference to this counter until all pages have processed it.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
-    // Runs a function on the main thread and waits for its result. If the function is deleted without a
-    // result, returns T{}.
+    // Runs `question` on the main thread. `question` gets a callback for its result, and this function waits
+    // until the callback is called. If the callback is deleted without a call, this function returns T{}.
     template <class T, class Question>
     Awaitable<T> ask(Question question) {
         auto [sender, receiver] = make_reply<T>(runtime);
-        // Only the runtime thread may use or delete the sender of the result.
+        // `sender` may only be used and deleted on the runtime thread. So the deleter of this pointer deletes
+        // it there.
         std::shared_ptr<ReplySender<T>> reply(
             new ReplySender<T>(std::move(sender)), [&runtime = runtime](ReplySender<T>* last) {
                 runtime.post([owned = std::unique_ptr<ReplySender<T>>(last)] {});
@@ -366,7 +369,7 @@ class QtDesktop : public Desktop {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
             revived.erase(event.window);
-            // runs a little later, since the window's page must be deleted first
+            // runs later, because a profile must be deleted after the pages that use it
             on_main_thread([this] { end_unused_profiles(); });
         }
         // Preload the next page after a window has loaded its page or has closed. Some windows close before
@@ -381,7 +384,8 @@ class QtDesktop : public Desktop {
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
 
-    // Loads a crashed page again. If it soon crashes again, the user has to click a button to load it.
+    // Loads a crashed page again. If the page crashes again within 30 seconds, the user gets a button to load
+    // it.
     void revive(const std::string& label) {
         log_warning("[main] the page has died in window " + label);
         Window* dead = find(label);
@@ -578,12 +582,12 @@ class QtDesktop : public Desktop {
     std::map<std::string, TrayIcon> trays;  // tray icons by name
     std::unique_ptr<Notices> notices;
     int popout_count = 0;
-    // How often `limit_storage` has been called. Only its newest call goes on, and older ones end by
-    // themselves. Used on the runtime thread.
+    // The number of the newest call of `limit_storage`. An older call ends when it sees that this number has
+    // changed. Used on the runtime thread.
     int storage_watches = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>
-        early;  // events before the first page, each with the window's label
+        early;  // events from before the first page, with their window's label; "" = all windows
 };
 
 // The browser reads file names in the encoding of the locale. If that is not UTF-8, for example in the locale

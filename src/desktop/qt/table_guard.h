@@ -2,9 +2,8 @@
 
 namespace kq {
 
-// Prevents a crash in Qt. A screen reader can ask how many rows a table cell spans while the page removes
-// that cell, and Qt would end the program. This does nothing until Qt has connected to screen readers, so
-// call it again later.
+// Prevents a crash in Qt: a screen reader may ask how many rows a table cell spans while the page removes
+// that cell. Call this several times, because it does nothing until Qt has connected to screen readers.
 void guard_tables();
 
 }  // namespace kq

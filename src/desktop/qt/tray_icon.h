@@ -40,8 +40,9 @@ class TrayIcon {
     std::function<void(TrayEvent)> tell;
     std::function<QPalette()> colours;
     std::unique_ptr<Parts> parts;
-    inline static std::optional<Protocol> spoken;           // Qt cannot change the protocol later
-    std::shared_ptr<char> wish = std::make_shared<char>();  // deleted when the icon is no longer wanted
+    inline static std::optional<Protocol> spoken;  // Qt cannot change the protocol later
+    // callbacks have a weak pointer to this, and so notice that the icon was deleted
+    std::shared_ptr<char> wish = std::make_shared<char>();
 };
 
 }  // namespace kq

@@ -96,10 +96,10 @@ QPalette colours_of(const MenuColors& menus) {
     return colours;
 }
 
-// Whether a page may get the paths of the files that the user drags over it. If the user drags something out
-// of a web page, that page can secretly add the URL of any local file, which would then be uploaded. So drags
-// out of our own windows are refused, and so are drags out of a page in Firefox, which have one of the
-// formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
+// Whether a page may get the paths of the files that the user drags over it. If the drag comes from a web
+// page, that page may secretly have added the URL of a local file, which would then be uploaded. So files are
+// refused if the drag comes from one of our own windows, or from a page in Firefox. Drags from Firefox have
+// one of the formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
@@ -214,9 +214,10 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
-    // Opens the window when the page has been painted. The browser does not report that, but it reports a new
-    // size of the page after it has painted the page in that size. So our pages make themselves very high for
-    // a moment when they have drawn their content.
+    // Opens the window when the browser has painted the page. The browser does not report that. But when a
+    // page changes its size, the browser reports the new size only after it has painted the page. So our
+    // pages become very high for a moment when their content is complete, and this function waits for that
+    // height.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
@@ -275,8 +276,8 @@ void Window::find_owner() {
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
 }
 
-// The page of a hidden window draws nothing. So until the page has drawn, the window counts as shown, but
-// does not appear on the screen.
+// Lets the page draw before the user sees the window. The page of a hidden window draws nothing, so the
+// window is shown, but with an attribute that keeps it off the screen.
 void Window::rehearse() {
     opens_when_drawn = true;
     setAttribute(Qt::WA_DontShowOnScreen);
@@ -309,8 +310,8 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// When the page has drawn, the window is hidden for a moment before it appears on the screen. The page must
-// not learn of that, or it would draw its first picture again.
+// When the page has drawn, `end_rehearsal` hides the window for a moment before it appears on the screen. The
+// page must not learn of that, or it would draw its first picture again.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -320,7 +321,7 @@ void Window::hideEvent(QHideEvent* event) {
 
 void Window::setVisible(bool visible) {
     if (visible && !isVisible()) find_owner();
-    // from here the user may switch to another window of ours
+    // the user may continue in another window of ours, which must then come to the front
     if (!visible && isActiveWindow()) expect_window();
     show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
@@ -351,7 +352,7 @@ void Window::change(const WindowChange& change) {
     if (change.address) page_watch->load(QUrl(text(*change.address)));
     if (change.keep_on_close) keep_on_close = *change.keep_on_close;
     if (change.always_on_top) {
-        // Set the flag on the native window, because the widget would hide itself when its flags change.
+        // Change the flag without `setWindowFlags`, because that function hides the window.
         overrideWindowFlags(windowFlags().setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top));
         winId();
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
@@ -377,9 +378,9 @@ void Window::change(const WindowChange& change) {
             windowHandle()->setPosition(geometry().topLeft());
         const bool takes_focus = change.focus || (wanted.takes_focus && !change.quietly);
         setAttribute(Qt::WA_ShowWithoutActivating, !takes_focus);
-        // On Wayland a new window always gets the focus. A window that may take it later is therefore
-        // minimised and waits in the taskbar. A window that must never take it is not shown at all, and the
-        // caller sees that in the window's state.
+        // On Wayland a new window always gets the focus, even if it should not. So a window that may have the
+        // focus later opens minimised, in the taskbar. A window that must never have the focus is not shown
+        // at all. The caller can see that in the window's state.
         const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
         if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
         if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
@@ -394,10 +395,11 @@ void Window::change(const WindowChange& change) {
         if (windowHandle())
             // accept the focus: a window that has just appeared may still refuse it, see `decline_focus`
             windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);
-        // On Wayland, a window without an activation token can only come to the front if it is hidden and
-        // shown again, see `come_back`. This is allowed for our own windows: they request the focus only if
-        // the user wants to see them, and the user may have minimised them. After a click the window must
-        // appear quickly, because the user begins to type.
+        // On Wayland, the desktop may ignore this request for the focus. `come_back` then hides the window
+        // and shows it again, which brings it to the front. This is done for our own windows, because they
+        // request the focus only if the user wants to see them. It is also done if `expect_window` was
+        // called, for example after a click on a notification. Then it is done sooner, because the user
+        // begins to type.
         const bool is_expected = take_expected_window();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
@@ -453,8 +455,8 @@ void Window::place(const WindowChange& change) {
     // is too large would then extend beyond the screen.
     const QSize least_room = is_on_wayland() ? room / devicePixelRatio() : room;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(least_room));
-    // A maximised window on Wayland must draw the size that it was given, or the compositor may end the
-    // program's connection.
+    // On Wayland, the compositor sets the size of a maximised or full-screen window. If the window had
+    // another size, the compositor might close the program's connection.
     constexpr auto given = Qt::WindowMaximized | Qt::WindowFullScreen;
     if (is_on_wayland() && windowHandle() && (windowHandle()->windowStates() & given)) return;
     if (change.size) {
@@ -509,7 +511,7 @@ void Window::show_question(QDialog* dialog) {
     dialog->show();
 }
 
-// If the user has opened the menu with a key, the first entry is selected, and screen readers read it out.
+// If the user has opened the menu with a key, selects the first entry, so that screen readers read it out.
 void Window::open_menu(QMenu& menu, QPoint place) {
     // The menu takes the focus from the page. Pages from outside are not told, because some of them close
     // their window when they lose the focus.
@@ -541,8 +543,8 @@ void Window::closeEvent(QCloseEvent* event) {
     page_watch->expect_answer();
 }
 
-// A drag announces URLs, and the browser reads the first one. After a fast drag the source may have no URL,
-// and the browser would then end the program.
+// After a fast drag, the dragged data may claim to contain URLs, but contain none. The browser would try to
+// read the first URL and crash, so it must not get such a drag.
 void Window::dragEnterEvent(QDragEnterEvent* event) {
     if (has_begun_too_late(*event)) {
         QTimer::singleShot(0, [] { QDrag::cancel(); });
@@ -599,9 +601,9 @@ void Window::come_back() {
     show();
 }
 
-// Tiling desktops do not really minimise windows. But the page has already been hidden, so the user would see
-// an empty window. This function shows the page again. On Wayland even Qt thinks that the window was
-// minimised and restored.
+// Tiling desktops ignore the request to minimise a window. But the window's page has already been hidden, so
+// the user would see an empty window. This function shows the page again. On Wayland, Qt reports such a
+// window as restored, although its page is still hidden.
 void Window::restore_if_still_active(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
     // On a busy machine the event about the lost focus may arrive late, so check several times.
@@ -611,8 +613,8 @@ void Window::restore_if_still_active(int look, int more_looks) {
     if (!page()->isVisible()) page()->setVisible(true);
 }
 
-// Fetches the last picture of a page that was hidden. Otherwise the browser would offer it sixty times a
-// second.
+// Takes the last picture of a hidden page from the browser. Otherwise the browser would try to deliver this
+// picture sixty times a second.
 void Window::take_last_picture() {
     if (isVisible()) return;
     if (auto* shown = findChild<QQuickWidget*>()) shown->grabFramebuffer();
@@ -623,15 +625,15 @@ bool Window::event(QEvent* event) {
         case QEvent::Show:
             has_been_shown |= !opens_when_drawn;
             colour_page();
-            // event sent by the window system: the user has restored the window
+            // a spontaneous event comes from the window system: the user has restored the window
             if (event->spontaneous()) break;
             if (!opens_when_drawn) tell(WindowEvent::Kind::shown);
             if (testAttribute(Qt::WA_ShowWithoutActivating)) decline_focus();
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
-            // Fetch the last picture of the hidden page several times. On a busy machine it may arrive
-            // seconds later.
+            // Call this several times, because the last picture of a hidden page may arrive seconds later on
+            // a busy machine.
             for (int wait : {300, 1000, 3000}) QTimer::singleShot(wait, this, &Window::take_last_picture);
             break;
         case QEvent::Resize:
@@ -651,7 +653,8 @@ bool Window::event(QEvent* event) {
                 });
             [[fallthrough]];
         case QEvent::WindowStateChange:
-            // Check for three seconds. A window that is really minimised loses the focus within this time.
+            // Check for three seconds whether the window keeps the focus. If it does, the desktop has not
+            // really minimised the window.
             QTimer::singleShot(1000, this,
                                [this, look = ++newest_look] { restore_if_still_active(look, 10); });
             break;

@@ -93,9 +93,9 @@ class Window : public QWebEngineView {
     bool has_drawn = false;           // the page has drawn at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
-    bool is_put_away = false;  // the desktop may ignore the window's request for the focus
-    bool is_called = false;    // the program has requested the focus, and has not hidden the window since
-    int newest_look = 0;       // number of the newest check by `restore_if_still_active`; older checks end
+    bool is_put_away = false;  // the window may need `come_back` to come to the front
+    bool is_called = false;  // the program has requested the focus since it last hid or minimised the window
+    int newest_look = 0;     // number of the newest check by `restore_if_still_active`; older checks end
     bool keep_on_close = false;
     bool page_closes = false, user_closes = false;  // who closes the window; both false = the program
     Closing closing{this};

@@ -34,7 +34,7 @@ struct Activities {
     const std::string games;
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
-    std::function<void(bool)> shares;  // stores the choice to share, also on a full disk
+    std::function<void(bool)> shares;  // stores whether the user shares their activity, also on a full disk
     int settings_changes = 0;
 };
 
@@ -122,7 +122,8 @@ Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
             co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(5));
         if (!tab->session.is_connected()) break;
         clients.set(clid, asked_mark, "1");
-        // Stop if this server does not answer, so that the other servers do not have to wait.
+        // If the server does not answer, do not ask it about more clients now. The other servers are waiting
+        // for their turn.
         if (!rows && rows.error().kind == failure::silence) break;
         if (!rows) continue;
         for (auto& row : *rows) {

@@ -117,8 +117,8 @@ Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     auto ban = CO_TRY(new_ban(request));
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto before = CO_TRY(co_await ban_ids(tab));
-    // Fail if the old ban no longer exists. Somebody has lifted it in the meantime, so the person must not be
-    // banned again.
+    // If the old ban no longer exists, somebody has lifted it in the meantime. Then this request fails,
+    // because the person must not be banned again.
     if (!before.contains(id)) co_return fail("failure.banGone", refusal::nothing_there);
     CO_TRY(co_await add(tab, std::move(ban)));
     auto after = CO_TRY(co_await ban_ids(tab));

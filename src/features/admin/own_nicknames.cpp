@@ -8,7 +8,8 @@
 namespace kq {
 namespace {
 
-// `failure` is the error if the service gives no reason.
+// Sends a request to the service for short names. If the service refuses the request without a reason, the
+// error text is `failure`.
 Task<Json> call(const OwnNicknames& own, Json question, std::string failure) {
     auto key = CO_TRY(co_await own.account.key());
     if (key.empty()) co_return fail("failure.nicknameLogin");

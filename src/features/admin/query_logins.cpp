@@ -20,7 +20,8 @@ Json login_record(const PropertyMap& row) {
     return record;
 }
 
-// If the server's error is a known one, replaces its text by one that fits the page.
+// Replaces two errors of the server by texts that fit the page: the user is not allowed to do this, or the
+// login's name is already taken. Other errors stay the same.
 Error explained(Error error, const char* when_not_allowed, std::string_view name = "") {
     auto kind = refusal_kind(error);
     if (kind == refusal::not_allowed) {
@@ -68,9 +69,9 @@ Task<Json> create_login(TabRegistry& tabs, IpcRequest& request) {
 
     auto created = co_await try_to_create(tab, name, {{"client_login_name", name}});
     if (!created && refusal_kind(created.error()) == refusal::not_allowed && own_id > 0) {
-        // Some servers let users create a login only for themselves, and only if the request names the user.
-        // So this tries that, too. If the server refuses again, the user sees the first error, which says
-        // that they may not create logins.
+        // Some servers let users create a login only for themselves, and only if the request contains the
+        // user's own id. So try again with that id. If the server refuses this, too, the user sees the first
+        // error, which says that they may not create logins.
         auto second = co_await try_to_create(
             tab, name, {{"client_login_name", name}, {"cldbid", std::to_string(own_id)}});
         bool is_lost = !second && !second.error().server_code && second.error().kind != no_password;

@@ -25,7 +25,8 @@ std::string jpeg(const QImage& image, int quality) {
 
 // The avatar as a JPEG; "" if none can be made.
 std::string as_avatar(QImage image, std::size_t limit) {
-    // A JPEG has no transparency: transparent pixels get the colour that the file has for them.
+    // A JPEG cannot be transparent. So a transparent pixel becomes opaque, with the colour that the picture's
+    // file contains for it.
     image.convertTo(QImage::Format_RGB32);
     const int longest = std::max(image.width(), image.height());
     std::string best;

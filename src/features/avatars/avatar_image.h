@@ -8,10 +8,10 @@
 
 namespace kq {
 
-// Turns a picture that the user has chosen into the avatar to upload: a JPEG of at most 320 pixels on its
-// longer side, as good and as large as the limit in bytes allows. Pictures in other formats than PNG and JPEG
-// stay unchanged, and so do tiny and unreadable ones. If no JPEG is small enough, the result is larger than
-// the limit.
+// Turns a picture that the user has chosen into the avatar to upload. A PNG or JPEG becomes a JPEG of at most
+// 320 pixels on its longer side. Its size and quality are reduced until it has at most `limit` bytes. If that
+// is impossible, the result is larger than the limit. Pictures in other formats stay unchanged, and so do
+// tiny and unreadable ones.
 Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string picture, std::size_t limit);
 
 std::string avatar_hash(

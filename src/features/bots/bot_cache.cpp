@@ -134,7 +134,7 @@ bool is_full(const BotCache& cache) {
     return count >= most_songs;
 }
 
-// The ids of the playlist and the song that a row is about; both are 0 if it names no song.
+// Returns the ids of the playlist and the song to which a row belongs. If the row has no song id, both are 0.
 std::pair<std::int64_t, std::int64_t> place_of(const BotCache& cache, const PropertyMap& row) {
     auto playlist = integer_of(row, "playlist_id", cache.current_playlist_id),
          song = integer_of(row, "song_id");
@@ -238,8 +238,9 @@ Json song_to_json(const Song& song) {
     return json;
 }
 
-// The title of a track, preferably from the player, else from the client's properties. A title that only
-// repeats the one in the playlist is skipped, because the next source may have a better one.
+// Returns the title of the current track. The player's title is preferred, then that of the bot's client, and
+// then that of the playlist. If the player only repeats the playlist's title, the client may have a better
+// one.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
     auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));
@@ -272,7 +273,7 @@ PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
     if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
     auto client = *listed;
     if (more != known.end()) {
-        forget_track(client);  // the client list may still have the previous track
+        forget_track(client);  // the client list may still contain the previous track
         client.insert(more->second.begin(), more->second.end());
     }
     return client;
@@ -298,7 +299,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    // If the track is new, `tell_player` has deleted the old track from `client`. So store the new one there.
+    // If `player` contains a new track, `tell_player` has removed the track's properties from `client`. So
+    // add the new ones.
     merge_properties(*client, player);
 }
 

@@ -35,8 +35,8 @@ struct BotCache {
     std::size_t new_bytes = 0;               // received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // for rows that do not name their playlist
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs
-    // Grows with every change of a playlist. The upper 32 bits are different for each login, so that no
-    // number is used twice.
+    // The version of the playlists, which grows with every change. The upper 32 bits are different for each
+    // login, so that no version is used twice.
     std::uint64_t song_changes = ++logins << 32;
 };
 
@@ -55,8 +55,9 @@ void complete_bot_track(const BotCache& cache, PropertyMap& track);
 // Whether the current track has no title, so that we can only show its number or address.
 bool is_title_unknown(const BotCache& cache, const PropertyMap& client);
 
-// A bot's state for pages. `id` is the page's name for the bot. If `known_version` is the present
-// "playlistVersion", the page has the playlist already, so this long list is left out.
+// Returns a bot's state for pages. `id` is the name by which the page knows the bot. `known_version` is the
+// "playlistVersion" that the page has already. If it is still the newest version, the long list of songs is
+// left out.
 Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id,
                      const std::string& known_version = "");
 

@@ -95,7 +95,7 @@ boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std
     bool is_told =
         co_await send_bot_command(tab, "playlistsonglist", {{"playlist_id", id}, {"extract-metadata", "1"}},
                                   "failure.playlistNotLoaded");
-    constexpr milliseconds stragglers{250};  // servers may still send songs after their answer
+    constexpr milliseconds stragglers{250};  // wait for songs that the server sends after its answer
     co_await tab->registry.runtime.sleep_for(stragglers);
 
     auto& cache = tab->of_login<BotCache>();

@@ -98,8 +98,8 @@ Task<Json> add_song(TabRegistry& tabs, IpcRequest& request) {
     co_return nullptr;
 }
 
-// The server expects the channel, the path and the name of a file in one text, written like the parameters of
-// a command.
+// Adds a song from a channel's files to the playlist. The server expects the channel, the path and the name
+// of the file in one text, written like the parameters of a command.
 Task<Json> add_file_song(TabRegistry& tabs, IpcRequest& request) {
     auto name = request.text("name"), path = request.text("path");
     if (name.empty()) co_return fail("Dateiname fehlt");

@@ -9,7 +9,7 @@ namespace {
 constexpr char description_window[] = "channel-description";
 
 struct Description {
-    Json opened_with;  // null while the window is closed
+    Json opened_with;  // the state with which the window was opened; null = the window is closed
     std::uint64_t revision = 0;
 };
 

@@ -41,8 +41,8 @@ Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
     ChannelMove next{.parent = channel_parent_id(*target_channel), .order = *target_id};
     if (mode == "before") {
         next.order = prop_int(*target_channel, "channel_order");
-        // The channel above the target may be one of the channels that are moved. Then use the next channel
-        // above it that is not moved.
+        // The channel above the target may be one of the channels that are being moved. If so, use the
+        // nearest channel above it that is not being moved.
         for (std::size_t i = 0; i < moving.size() && std::ranges::count(moving, next.order); ++i)
             if (auto above = channels.find(next.order)) next.order = prop_int(*above, "channel_order");
     } else if (mode != "after") {

@@ -57,9 +57,9 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
     PropertyMap channel = known ? *known : PropertyMap();
     if ((refresh || !known) && tab->session.is_connected()) {
         auto fresh = co_await ask_for_channel(info, tab, *cid);
-        // If the form gets no description, it says that the user may not read it. Only the server knows
-        // whether that is true. So this request fails if the server does not answer and the description is
-        // not known.
+        // If the server does not answer and the program does not know the channel's description, this request
+        // fails. Otherwise the form would say that the user may not read the description, although only the
+        // server knows whether that is true.
         bool is_refused = !fresh && fresh.error().server_code != 0;
         if (!fresh && (!known || (!is_refused && !channel.contains("channel_description"))))
             co_return std::unexpected(fresh.error());
@@ -93,8 +93,8 @@ void apply_edit(const Info& info, Tab& tab, std::int64_t cid, const Parameters& 
     merge_channel(info, tab, cid, properties);
 }
 
-// Sets which powers people need in the channel. Returns a line for each power that could not be set, but at
-// most four lines.
+// Sets which powers people need in the channel, for example to join it. Returns an error text with a line for
+// each power that could not be set, but at most four lines.
 Task<Words> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json wanted) {
     Words failures;
     int lines = 0;

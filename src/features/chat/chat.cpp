@@ -68,8 +68,9 @@ void remember_client(Tab& tab, std::string unique_id, std::int64_t client, std::
     known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
 }
 
-// If a partner loses the connection, the server ends their old login within this time. If the old login still
-// exists after that, the partner uses two computers, and messages go to the one from which they last wrote.
+// If a partner loses the connection, the server ends their old login within this time. If the old login lasts
+// longer, it belongs to a second computer of the partner. Messages then go to the computer from which the
+// partner last wrote.
 constexpr std::chrono::minutes until_lost_logins_end(2);
 
 // The client number to which messages for a person go; 0 = the person is not on the server.
@@ -94,8 +95,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     auto last_client = last == known.end() ? 0 : last->second.client;
     std::int64_t newest = 0;
     for (const auto& client : session.clients) {
-        // Skips the client of this login. Another client with the same unique id is a second login of the
-        // user, and the user may write to it.
+        // Skip the user's own client on this tab. The user may also be logged in on another computer with the
+        // same unique id, and may write to that client.
         if (client.id == session.own_clid ||
             prop_text(client.properties, "client_unique_identifier") != unique_id)
             continue;
@@ -125,7 +126,7 @@ Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation)
 }
 
 std::size_t cost(const Json& message) {
-    std::size_t bytes = 1000;  // the approximate size of the names and numbers
+    std::size_t bytes = 1000;  // the approximate size of a message without its texts
     for (auto key : {"text", "author", "authorUid", "channelId"}) bytes += text_at(message, key).size();
     return bytes;
 }
@@ -199,7 +200,7 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
         tab, "conversationhistory",
         {{"cid", std::to_string(*cid)}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
-        co_return std::unexpected(rows.error());  // no answer: the next call asks again
+        co_return std::unexpected(rows.error());  // the server has not answered, so the next call tries again
     read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
     if (auto until = chat.cleared.find(conversation); until != chat.cleared.end())
@@ -221,7 +222,7 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
     tab->of<ChatState>().closed.erase(conversation);  // the page has opened this conversation
-    // on failure the page gets only what this tab has received
+    // if the server's history cannot be read, the page only gets messages that this tab has received
     (void)co_await read_history(tab, conversation);
     std::vector<Json> found;
     auto& chat = tab->of<ChatState>();
@@ -287,8 +288,8 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     co_return nullptr;
 }
 
-// Removes the messages of a conversation, or all messages if `conversation` is "". The server still has them
-// in its history, but `read_history` ignores them there.
+// Removes the messages of a conversation, or all messages if `conversation` is "". The server still has these
+// messages in its history. So `cleared` tells `read_history` up to which time it must ignore them.
 void clear_messages(ChatState& chat, const std::string& conversation) {
     std::erase_if(chat.messages, [&](const Json& message) {
         auto place = text_at(message, "channelId");
