@@ -21,8 +21,8 @@ struct ChatState {
     // The client number under which each person was last seen, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // If the person has logged in again since their last message: the client number from which they sent
-        // that message. Otherwise 0.
+        // The client number from which the person wrote their last message. It is only set if they have
+        // logged in again since then; otherwise it is 0.
         std::int64_t wrote_from = 0;
         Time since;
     };
@@ -30,7 +30,8 @@ struct ChatState {
     std::map<std::string, std::string> drafts;  // the text in the message field, by conversation
 };
 
-// The conversations whose history was read from the server and is still complete. One set for each login.
+// The conversations whose history was read from the server since the last login. When the user comes back to
+// a channel, its history must be read again, because they have missed messages.
 struct ReadHistories {
     std::set<std::string> conversations;
 };

@@ -45,8 +45,8 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
         });
         if (same != end) {
-            // each known message stands for only one row of the history, since a person may write the same
-            // text twice
+            // A person may write the same text twice. So each message of the tab stands for only one row of
+            // the server's history.
             known.erase(same);
             continue;
         }

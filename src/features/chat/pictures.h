@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Pictures in a channel's conversation. They are stored among the channel's files, and the messages name
-// them.
+// Pictures in the conversations of channels. A picture is stored as a file of the channel, and the message
+// contains only the path of this file.
 void add_chat_pictures(Router& router, TabRegistry& registry, Painter& painter);
 
 }  // namespace kq

@@ -23,8 +23,8 @@ namespace {
 
 using Reader = std::unique_ptr<archive, decltype(&archive_read_free)>;
 
-// Sets the thread's locale to UTF-8 as long as the object exists: the library converts names into the
-// encoding of that locale.
+// Sets the thread's locale to UTF-8 while this object exists. The archive library returns file names in the
+// encoding of the locale, and the program needs them in UTF-8.
 class Utf8Locale {
   public:
     Utf8Locale() : utf8(::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), before(::uselocale(utf8)) {}
@@ -103,8 +103,9 @@ bool is_top(std::string_view name) {
     return name == "." || name == "./";
 }
 
-// Writes the content of an entry into a file. `room` is the number of bytes that may still be unpacked; the
-// size of the file is subtracted from it. `source` has the bytes of the archive itself.
+// Unpacks the archive's current entry into the file `place`. `room` is the number of bytes that may still be
+// unpacked; the size of the file is subtracted from it. `source` has the raw bytes of the archive, for our
+// own Deflate64 decoder.
 Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& source, const fs::path& place,
                      std::uint64_t& room) {
     std::ofstream file(place, std::ios::binary | std::ios::trunc);
@@ -148,8 +149,8 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         if (outcome == ARCHIVE_EOF) return {};
         if (outcome < ARCHIVE_WARN) return reader_error(reader);
         if (count == limits.entries) return fail("failure.archiveMany", failure::archive);
-        // Entries that are left out count towards the limits, too: reading on to the next entry may
-        // decompress them.
+        // Skipped entries also count towards the limits for number and size: to reach the next entry, the
+        // library may have to decompress them.
         auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
         if (size < 0 || std::uint64_t(size) > room) return too_large();
 
@@ -174,7 +175,8 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         auto target = folder / *place;
         TRY(make_folder(is_folder ? target : target.parent_path()));
         if (is_folder) {
-            room -= std::uint64_t(size);  // a folder's entry may have content; it is skipped, but it counts
+            // A folder's entry may contain data. The data is skipped, but counts towards the size limit.
+            room -= std::uint64_t(size);
             continue;
         }
         TRY(write_entry(reader, entry, source, target, room));

@@ -9,17 +9,17 @@
 namespace kq {
 
 namespace failure {
-constexpr std::string_view archive = "archive";  // the error is in the archive, not on this computer
+constexpr std::string_view archive = "archive";  // error kind: the archive is at fault, not this computer
 }
 
 // Limits for unpacking archives from outside: a small archive can contain endless files (a zip bomb).
 struct ArchiveLimits {
     std::uint64_t size = 512 << 20;  // of all files together
     std::size_t entries = 20'000;
-    std::size_t depth = 32;          // of folders in folders
+    std::size_t depth = 32;          // how deep folders may be nested
     std::size_t path_length = 1024;  // in bytes
-    // For programs that the user will run: files stay executable, and it is an error if something in the
-    // archive would be left out.
+    // For an archive with a program that the user will run. Its executable files stay executable, and an
+    // entry that is not allowed is an error instead of being skipped.
     bool program = false;
     bool complete = false;  // fail if a path is not allowed, instead of skipping it
     bool only_zip = false;  // no tar

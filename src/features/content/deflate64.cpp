@@ -13,7 +13,8 @@ class Bits {
   public:
     explicit Bits(std::streambuf& source) : bytes(source) {}
 
-    // Reads a number, beginning with its lowest bit. After the end of the data all bits are zero.
+    // Reads a number of `count` bits, beginning with the lowest one. After the end of the data, missing bits
+    // count as zero and `ended` is true.
     unsigned take(int count) {
         for (; held < count; held += 8) {
             int byte = bytes.sbumpc();
@@ -64,7 +65,7 @@ class Code {
   private:
     static constexpr int longest = 15;
     std::array<int, longest + 1> counts{};
-    std::vector<std::uint16_t> symbols;  // in the order of their bits
+    std::vector<std::uint16_t> symbols;  // sorted by the length of their codes
 };
 
 class Inflater {
@@ -154,9 +155,9 @@ class Inflater {
         return false;
     }
 
-    // Decodes a length or a distance. A small number is the value itself. A larger number stands for a range
-    // of values, and extra bits select the value in the range. After every `steps` numbers, the ranges become
-    // twice as large.
+    // Decodes a length or a distance. A number below `2 * steps` is the value itself. A larger number only
+    // stands for a range of values, and the bits after it select one value in this range. After every `steps`
+    // numbers, the ranges become twice as large.
     unsigned scaled(unsigned number, unsigned steps) {
         if (number < 2 * steps) return number;
         auto rest = number / steps - 1;

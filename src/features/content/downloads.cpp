@@ -10,7 +10,8 @@
 namespace kq {
 namespace {
 
-// How near the service is: on this computer, in the user's own network or on the internet. Blocks.
+// Whether a web service runs on this computer, in the user's own network or on the internet. Looks up the
+// host name of the service, so it blocks.
 Reach reach_of_service(const std::string& address) {
     auto numbers = look_up_host(address_host(address));
     return numbers ? reach_of(numbers->front()) : Reach::internet;

@@ -13,9 +13,9 @@ struct Offer {
 };
 Result<Offer> read_offer(const Json& payload);
 
-// An HTTP client for addresses from the catalog. It refuses addresses that are nearer to this computer than
-// the catalog itself, so that a catalog on the internet cannot make the program send requests into the user's
-// own network.
+// An HTTP client for addresses that the catalog contains. If the catalog is on the internet, the client
+// refuses addresses in the user's own network and on this computer. Otherwise the catalog could make the
+// program send requests to the user's router, for example.
 Http limit_http_reach(Runtime& runtime, Http http, std::string catalog);
 
 struct DownloadLimits {
@@ -24,8 +24,9 @@ struct DownloadLimits {
     // arrive for a while.
     milliseconds time{0};
 };
-// Downloads an offer into a new file. `progress` gets the part that has arrived, from 0 to 1, on another
-// thread; it stays 0 if the size is not known. Returns the server's answer, which tells more about the file.
+// Downloads an offer into a new file. `progress` is called on another thread with the part that has arrived,
+// from 0 to 1, or always with 0 if the size is unknown. Returns the server's answer, because its HTTP headers
+// describe the file.
 Task<HttpAnswer> download_offer(const Http& http, std::string address, fs::path file,
                                 std::function<void(double)> progress, DownloadLimits limits = {});
 

@@ -51,9 +51,9 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the replaced folders back. One of them has the same name as the new folder, the successor, and is
-// moved last. If the program is killed in between, `finish_interrupted_change` looks for a folder with that
-// name. If there is one, it counts as the successor, and the folders that are not moved back yet are deleted.
+// Moves the replaced folders back. If one of them has the same name as the new folder, it is moved last. So
+// if the program is killed in between, the new folder's name is still free. The next start then knows that
+// the change has failed, and moves the other folders back, too.
 void put_back(const fs::path& old_folders) {
     std::error_code ignored;
     auto folders = entries_of(old_folders);
@@ -64,8 +64,8 @@ void put_back(const fs::path& old_folders) {
     fs::remove(old_folders, ignored);
 }
 
-// Deletes the replaced folders. They are renamed first, because a folder that cannot be deleted now would be
-// in the way of the next change. The next start of the program deletes such a folder.
+// Deletes the replaced folders. They are renamed first: if some files cannot be deleted now, the old name is
+// still free for the next change. The next start of the program deletes the rest.
 void discard(const fs::path& old_folders) {
     std::error_code ignored;
     const auto place = old_folders.parent_path() / (discarded + random_hex(16));
@@ -73,8 +73,8 @@ void discard(const fs::path& old_folders) {
     fs::remove_all(place, ignored);
 }
 
-// Cleans up after an interrupted change. If the new folder is in its place, the old folders are deleted, else
-// they are moved back.
+// Cleans up after a replacement that was interrupted, for example because the program was killed. If the new
+// folder is in its place, the replaced folders are deleted. Otherwise they are moved back.
 void finish_interrupted_change(const fs::path& old_folders) {
     std::error_code ignored;
     auto successor = old_folders.parent_path() / old_folders.filename().string().substr(replaced.size());

@@ -45,9 +45,9 @@ class ReplacedFolders {
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    // Moves a folder aside. If a folder has the same name as the new one, add it first. Otherwise, if the
-    // program is killed in between, the next start takes it for the new folder, and deletes the other folders
-    // that were moved aside.
+    // Moves a folder aside. If one of the old folders has the same name as the new folder, move it first.
+    // Otherwise, if the program is killed in between, the next start takes this old folder for the new one,
+    // and deletes the folders that were moved aside.
     Result<> add(const fs::path& folder);
     void finish() { is_finished = true; }
 

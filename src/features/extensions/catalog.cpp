@@ -20,7 +20,7 @@ std::uint64_t size_of(const Json& item) {
     return *size >= 0x1p64 ? UINT64_MAX : std::uint64_t(*size);
 }
 
-// The id of an entry. Old entries have it only as a number in their address.
+// The id of a catalog entry. Old entries have no "id", but a number in their address, like "?id=12".
 std::string id_of(const Json& item, const std::string& address) {
     const Json* id = member(item, "id");
     if (id && id->is_number()) return json_text(*id);

@@ -61,7 +61,8 @@ struct CatalogImages::Record {
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        // A record without "ext" says that the picture cannot be shown.
+        // "ext" is the extension of the picture file. A record without it says that the address has no
+        // picture that pages can show, so no file is missing.
         bool is_complete = !bytes.empty() || !about.contains("ext");
         auto age = unix_milliseconds() - fetched;  // negative if the clock was wrong before
         return is_complete && fetched > 0 && age >= 0 && age < a_week;

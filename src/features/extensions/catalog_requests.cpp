@@ -58,8 +58,8 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogService& catalog, std::s
 // Stores the catalog's preview picture in the pack's folder, so that pages can show it without the catalog.
 Task<> give_picture(CatalogService& catalog, fs::path pack, std::string address) {
     auto picture = CO_TRY(co_await catalog.images.load(std::move(address)));
-    // A drawing (SVG) is called ".png", too: the code that gives the pack's files to pages looks at their
-    // content.
+    // The file of a drawing (SVG) is called ".png", too. This works because the program looks at the file's
+    // content, not at its name, when a page loads the picture.
     auto ending = picture.type == "image/svg+xml" ? "png" : picture.type.substr(picture.type.find('/') + 1);
     if (ending == "jpeg") ending = "jpg";
     co_return co_await catalog.runtime.on_pool([&]() -> Result<> {
@@ -75,7 +75,8 @@ Task<> give_picture(CatalogService& catalog, fs::path pack, std::string address)
     });
 }
 
-// Runs in the background, because each download may have to wait for a timeout.
+// Downloads the preview pictures that installed sound packs do not have yet. Runs in the background, because
+// each download may have to wait for a timeout.
 Task<> give_missing_pictures(CatalogService& catalog, std::vector<CatalogItem> items) {
     auto installed = CO_TRY(co_await catalog.runtime.on_pool([&] { return catalog.packs.installed(); }));
     if (std::exchange(catalog.gives_pictures, true)) co_return Result<>();

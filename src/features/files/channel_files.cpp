@@ -55,15 +55,15 @@ std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key
     return saturate<std::int64_t>(*number);
 }
 
-// Decides what happens if the server already has a file with this name. "isNew" means that the page has seen
-// no such file. The old file is then kept, and the new one is refused. Without "isNew", the user has agreed
-// to replace the old file.
+// What a transfer does if there is already a file with this name. The flag "isNew" means that the page knew
+// of no such file. Then the existing file is kept, and the transfer fails. Without the flag, the user has
+// agreed to replace the file.
 Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
 
 // Counts the program's own changes to the server's files. Requests for the same list share one answer (single
-// flight), but only if no change lies between them: otherwise the list could be outdated.
+// flight), but only if this count is the same: after a change, a list from before would be outdated.
 struct FolderChanges {
     std::uint64_t count = 0;
 };
@@ -77,9 +77,9 @@ bool is_out_of_sight(const fs::path& place) {
     return top == "proc" || top == "sys" || top == "dev" || std::ranges::any_of(path, is_hidden);
 }
 
-// Returns the files that lie in hidden or virtual folders, each with its real place: the user may never have
-// seen them. This checks both the path and its target, because /proc/self/cwd leads to a folder outside of
-// /proc.
+// Finds the files that lie in hidden or virtual folders, where the user may never have seen them. Returns
+// each file with its real path. Both the given path and the real path are checked: /proc/self/cwd, for
+// example, is a symlink to a folder outside of /proc.
 Json list_out_of_sight(const std::vector<std::string>& paths) {
     Json found = Json::array();
     for (const auto& path : paths) {
@@ -108,8 +108,8 @@ class TransferProgress {
     static void stop(std::int64_t id) {
         auto found = under_way.find(id);
         if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
-        // Tell the page at once that the transfer has been stopped. A transfer that waits in the queue would
-        // only do that when its turn comes.
+        // Tell the page at once that the transfer has been stopped. A transfer that still waits in the queue
+        // notices this only when its turn comes.
         if (found->second->is_granted) return;
         found->second->tell("error", make_error("failure.stopped", "stopped"));
         found->second->is_no_loss();
@@ -191,7 +191,7 @@ class TransferProgress {
     std::string name, path;
     std::int64_t id = 0;
     bool is_granted = false;  // the server has granted the transfer
-    bool is_loss = true;      // leaving the server now would end the transfer
+    bool is_loss = true;      // the transfer would fail if the user left the server now
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 
@@ -204,8 +204,9 @@ std::string strip_invisible_chars(std::string name) {
     return name;
 }
 
-// Null for entries that are no files of the channel. The name keeps its invisible characters: Persian words
-// and some emoji need them, and servers know a file only by its whole name.
+// Converts an entry of the server's file list for pages. Returns null if the entry is no file or folder of
+// the channel. The name keeps its invisible characters: Persian words and some emoji need them, and servers
+// know a file only by its whole name.
 Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) {
     auto name = limited_text(prop_text(row, "name"));
     replace_all(name, "\a", "&");

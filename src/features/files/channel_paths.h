@@ -27,7 +27,8 @@ ChannelPath resolve_channel_path(std::string_view base, std::string_view name = 
 ChannelPath resolve_channel_file_path(std::int64_t channel, std::string_view base,
                                       std::string_view name = "");
 
-// The ways to write the folder in a command. Servers differ, so try them in this order.
+// The forms in which a command may name the file's folder. Servers expect different forms, so try them in
+// this order.
 std::vector<std::string> transfer_path_forms(const ChannelPath& path);
 
 std::string join_channel_path(std::string_view folder, std::string_view name);

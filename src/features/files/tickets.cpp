@@ -58,14 +58,16 @@ struct Listing {
     Scope::Ending login_ends;  // after a new login the server does not answer this request
 };
 
-// The task that waits for a transfer owns its `TransferStatus`.
+// The running transfers of a tab. Each `TransferStatus` belongs to the task that waits for the transfer, so
+// the map has only weak pointers.
 struct Transfers {
     // The running transfers, by the number that the program has given them.
     std::map<std::uint16_t, std::weak_ptr<TransferStatus>> by_number;
     std::uint16_t last = 0;
 };
 
-// What a server has said about its files since this login. Each list belongs to the task that waits for it.
+// What a server has said about its files since this login. `listings` are the file lists that the program has
+// requested. Each list belongs to the task that waits for it.
 struct ServerFiles {
     std::vector<std::weak_ptr<Listing>> listings;
     // The path and the channel of the previous row in a list: the server leaves them out if the next row has
@@ -75,7 +77,7 @@ struct ServerFiles {
     std::uint16_t port = usual_port;
 };
 
-// Listings
+// ---- Lists of the files in a folder
 
 std::shared_ptr<Listing> find_pending_listing(ServerFiles& files, const std::string& path,
                                               const std::string& channel) {
@@ -113,7 +115,7 @@ void end_listing(Tab& tab, const Command& command) {
     listing->finish(false);
 }
 
-// Tickets
+// ---- Tickets, by which the server grants a transfer
 
 std::shared_ptr<TransferStatus> begin_transfer(Tab& tab) {
     auto& transfers = tab.of<Transfers>();
@@ -269,13 +271,14 @@ Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file)
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted) {
     if (!moved && moved.error().kind != failure::transfer)
-        co_return moved;  // this is not a connection error, so the server knows no better reason
+        // The transfer has not failed because of the connection, so the server cannot name a better reason.
+        co_return moved;
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
     if (!moved) co_return moved;
-    // The server has said nothing. Its operating system has confirmed the bytes, but the server program may
-    // have ended or be slow. So this asks for a download of the file: the file has arrived if the server
-    // offers it in its full size.
+    // The server has not confirmed the file. Its operating system has received all bytes, but the server
+    // program may have ended or be slow. So request a download of the file: if the server offers the file in
+    // its full size, it has arrived.
     const auto file = as_others_see_it(*tab, ticket.file);
     for (auto end = runtime.now() + arrival_patience;;) {
         auto found = co_await ask_to_read(tab, file);

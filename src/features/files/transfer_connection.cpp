@@ -58,7 +58,7 @@ Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
         auto left = stream.unconfirmed();
         if (!left) return broken(left.error());
         if (*left < std::exchange(waiting, *left)) last_news = Clock::now();
-        bool has_all = *left <= 1;  // the last byte may be the end of our stream (FIN)
+        bool has_all = *left <= 1;  // the last unconfirmed byte may be the end of our stream (FIN)
         if (has_all && has_closed) return {};
         if (Clock::now() - last_news >=
             (has_all ? std::min(farewell_patience, route.patience) : route.patience))
@@ -97,8 +97,9 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) 
     auto announced = look_up_host(route.announced);
     if (!announced) return own;
     auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    // Drops addresses that are nearer to the user than the server itself, and well-known services (ports
-    // below 1024) on other machines: a server must not lead the program to these.
+    // A server must not lead the program to machines that are nearer to the user than the server itself, like
+    // the user's router. It must not lead the program to well-known services (ports below 1024) on other
+    // machines either. So remove such addresses.
     auto is_own = [&](auto& address) { return own && std::ranges::count(*own, address) > 0; };
     std::erase_if(*announced, [&](auto& address) {
         return reach_of(address) < nearest || (route.port < first_free_port && !is_own(address));

@@ -37,8 +37,8 @@ struct TransferQueue {
 };
 
 // A transfer's turn in the queue. If the disk does not respond, like a broken network share, the turn ends
-// early, so that the next transfer can start. Other threads may use this object: it belongs to a task that
-// lives longer than they do.
+// early, so that the next transfer can start. The thread that reads or writes the file may use this object,
+// too: the task that owns the object waits for that thread.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
@@ -54,9 +54,10 @@ class DiskTurn {
             }
         });
     }
-    bool is_over() const { return state->turn.use_count() == 0; }  // the next transfer may run already
+    bool is_over() const { return state->turn.use_count() == 0; }  // whether the turn has ended early
 
-    // Everything that uses the disk goes through this function. Called on any thread.
+    // Runs `work`, which uses the disk. Each access to the disk must go through this function, so that this
+    // class notices when the disk does not respond. Called on any thread.
     auto at_disk(auto work) {
         ++state->steps;
         auto result = work();
@@ -67,13 +68,14 @@ class DiskTurn {
   private:
     struct State {
         std::shared_ptr<void> turn;
-        std::atomic<std::uint64_t> steps = 0;  // odd during an operation on the disk
+        // Counts the beginnings and ends of disk operations, so it is odd while one is running.
+        std::atomic<std::uint64_t> steps = 0;
     };
     std::shared_ptr<State> state;
 };
 
-// A running transfer. It belongs to the task on the runtime thread that waits for the transfer, so it
-// outlives the transfer's own thread.
+// A running transfer. The file is sent or received on a separate thread, while a task on the runtime thread
+// waits for the result. This object belongs to the task, so it exists until the other thread is done.
 struct RunningTransfer {
     std::shared_ptr<Tab> tab;
     TransferObserver observer;
@@ -81,7 +83,7 @@ struct RunningTransfer {
     std::atomic<bool> is_wanted = true;
 
     static inline int under_way = 0;  // in the whole program
-    // set while the program ends and waits for the last transfer
+    // Notified when the last transfer has ended. Only set while the program waits for this before it ends.
     static inline Signal* waits_for_all = nullptr;
     struct Mark {
         Mark() { ++under_way; }
@@ -142,7 +144,8 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
     Runtime& runtime = tab->registry.runtime;
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
-    // The last chance to stop a small file: it is sent in one piece.
+    // A small file is sent in one piece, which cannot be stopped. So check once more whether the user still
+    // wants the upload.
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     RunningTransfer transfer{tab, std::move(observer), size};
     transfer.observer.started(size);
@@ -153,7 +156,8 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
                                     transfer.observer.is_wanted);
 }
 
-// If two files want the same free name, the first one gets it, although the server does not list it yet.
+// Uploads a file. If the upload must not replace a file, it also fails while another upload to the same name
+// is running: the server does not list that other file yet.
 Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
                    TransferObserver observer, Existing existing) {
     if (existing != Existing::kept)

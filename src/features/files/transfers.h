@@ -18,7 +18,7 @@ namespace kq {
 // cannot be resumed.
 
 namespace failure {
-// the file exists, and the user has not agreed to replace it
+// error kind: a file with this name exists, and the user has not agreed to replace it
 constexpr std::string_view file_exists = "file-exists";
 }  // namespace failure
 

@@ -40,7 +40,8 @@ void set_login_key(Json& file, const std::string& key) {
 void hide_login_key(Json& file, const std::string& name) {
     set_login_key(file, "");
     file["forumData"] = read_forum_account(file)->data;
-    file["raw"].erase("raw");  // this may be a copy of the forum's whole answer, with the login key
+    // The member "raw" may be a copy of the forum's whole answer, which contains the login key.
+    file["raw"].erase("raw");
     file[hidden_key] = name;
 }
 

@@ -40,7 +40,8 @@ AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
 }
 
 // Reads the file if it has changed. If the file is unreadable or half written, or its disk is missing, the
-// account stays as it is. This must not count as a logout, because the user would lose their badges.
+// account stays as it is. Otherwise the program would take this for a logout, and the user would lose their
+// badges.
 AccountFile::Look AccountFile::read_if_changed(const fs::path& data_dir, const Stamp& last) {
     auto path = data_dir / file_name;
     auto stamp = stamp_of(path);

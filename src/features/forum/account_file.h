@@ -48,7 +48,8 @@ class AccountFile {
     const std::function<void(Json)> keep;
     Semaphore turns{1};  // one task at a time reads or writes
     std::optional<Stamp> stamp;
-    // new content that may not be on the disk yet; cleared when the file changes
+    // The newest content of the file, as long as it may not be on the disk yet. Cleared when the file on the
+    // disk changes.
     std::optional<Json> unsaved;
     std::optional<ForumAccount> account;
 };

@@ -203,7 +203,8 @@ void choose_badges(Badges& badges, const std::vector<std::int64_t>& ids) {
     std::ranges::copy(badges.shown(), std::back_inserter(known));
     badges.chosen.clear();
     for (auto id : ids) {
-        // Searches from the end, where the newest data from the service is.
+        // The same badge may be in `known` several times. The last one has the newest data from the service,
+        // so search from the end.
         auto badge =
             std::find_if(known.rbegin(), known.rend(), [&](auto& each) { return id_of(each) == id; });
         if (badge != known.rend()) badges.chosen.push_back(*badge);

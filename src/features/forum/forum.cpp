@@ -254,7 +254,8 @@ void Forum::show_badges_on(const std::shared_ptr<Tab>& tab) const {
     auto& session = tab->session;
     if (!session.is_connected()) return;
     auto text = known ? badges_text(known->shown()) : "";
-    // The server does not report changes of the user's own badges, so this updates the session.
+    // The server does not report changes of the user's own badges. So store the new badges in the session
+    // here.
     if (auto self = session.clients.find(session.own_clid);
         self && prop_text(*self, "client_badges") != text) {
         session.clients.set(session.own_clid, "client_badges", text);

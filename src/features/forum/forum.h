@@ -29,13 +29,13 @@ class Forum {
     boost::asio::awaitable<Json> user();
     boost::asio::awaitable<Json> badges();
 
-    // These functions ask the badge service. Its answer is stored, shown on all servers, and returned as
-    // `badges_view`.
+    // `sync_badges`, `redeem_badge` and `choose_badges` send a request to the badge service. They store the
+    // badges in its answer, show them on all servers, and return them in the form of `badges_view`.
     Task<Json> sync_badges();
     Task<Json> redeem_badge(std::string code);
     Task<Json> choose_badges(std::vector<std::int64_t> ids);
 
-    // Call this after the login to a server.
+    // Shows the user's badges on the tab's server. Call it after the login to the server.
     void show_badges(std::shared_ptr<Tab> tab);
 
   private:

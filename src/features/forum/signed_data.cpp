@@ -17,7 +17,7 @@ bool verifies(std::string_view key, std::string_view data, std::string_view sign
         return Botan::PK_Verifier(*read, "EMSA3(SHA-256)")
             .verify_message(bytes(data), data.size(), bytes(signature), signature.size());
     } catch (const std::exception&) {
-        return false;  // this key is invalid, but another one may fit
+        return false;  // an invalid key; the caller then tries the next one
     }
 }
 

@@ -27,7 +27,8 @@ class IconCache {
     void remember(const IconKey& key, Icon icon);  // also ends its back-off
     void forget(const IconKey& key);
 
-    // The icon must not be requested before this time. If a later time was set before, the later time counts.
+    // Back-off: the icon must not be requested before `until`. If the icon already has a longer back-off,
+    // that one stays.
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 

@@ -183,8 +183,8 @@ Task<Json> pick(Windows& windows, IpcRequest& request) {
     co_return Json{{"ok", true}};
 }
 
-// Somebody on the server uses this icon now, so it may have been uploaded since the last failed download. The
-// next request tries again.
+// The server has reported that somebody uses this icon. So the icon may have been uploaded since the last
+// failed download, and the next request of a page tries the download again.
 void follow_icon(Icons& icons, Tab& tab, const Command& entry, const char* property) {
     auto id = icon_id(prop_int(entry.params, property));
     if (id > last_built_in_icon) icons.memory.forget_failure({tab.session.server_uid, id});
@@ -213,7 +213,8 @@ void add_icons(Program& program) {
                  .background = "#28282e",
                  .adapt = [&windows](WindowRequest& opening, const IpcRequest& request) {
                      auto& choice = windows.of<IconChoice>();
-                     // the viewer no longer closes together with the window that opened it before
+                     // If another window has opened the icon viewer before, the viewer no longer closes
+                     // together with that window.
                      choice.with_asker.withdraw();
                      if (request.flag("select")) {
                          opening.title_key = "iconViewer.selectTitle";

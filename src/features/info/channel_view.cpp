@@ -65,9 +65,9 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     std::vector<Sibling> places;
     for (std::size_t i = 0; i < found.size(); ++i) {
         auto order = prop_int(*found[i], "channel_order");
-        // `channel_order` is the id of the channel above. The form's own channel is left out of this list. So
-        // the channel below it is now below the channel above it, and gets the `channel_order` of the form's
-        // channel.
+        // `channel_order` is the id of the channel above. This list leaves out the channel that the form
+        // edits (`cid`). So the channel below it needs another channel above: it gets the `channel_order` of
+        // the edited channel.
         places.push_back({prop_int(*found[i], "cid"),
                           order == cid ? prop_int(channel, "channel_order") : order, names[i]});
     }

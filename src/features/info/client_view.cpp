@@ -64,7 +64,7 @@ std::string channel_group(const Session& session, const PropertyMap& client) {
 Json ping(const PropertyMap& client) {
     auto ping = number_of(client, client.contains("connection_ping") ? "connection_ping" : "client_ping", -1);
     if (ping < 0) return nullptr;
-    if (ping > 0 && ping < 1) ping *= 1000;  // some servers send seconds
+    if (ping > 0 && ping < 1) ping *= 1000;  // some servers send the ping in seconds, not in ms
     return saturate<std::int64_t>(std::round(ping));
 }
 

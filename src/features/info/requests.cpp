@@ -25,8 +25,8 @@ Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
     });
 }
 
-// A person's present client number; 0 = the person is not on the server. Windows that stay open during a new
-// login need this function, because a login changes all client numbers.
+// Returns the person's present client number; 0 = the person is not on the server. A login changes all client
+// numbers, so a window that stays open during a new login still has the old number `clid`.
 std::int64_t find_present_client(const Session& session, std::int64_t clid, const std::string& unique_id) {
     auto is_meant = [&](const PropertyMap& client) {
         return unique_id.empty() || prop_text(client, "client_unique_identifier") == unique_id;

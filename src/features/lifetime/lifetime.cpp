@@ -128,8 +128,8 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
         hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
-    // An update takes a while, so the user may be working in another program by now. After an update no
-    // window takes the focus.
+    // After an update no window takes the focus. The update has taken a while, so the user may be working in
+    // another program by now.
     const bool is_updated = follows_update(arguments);
     CO_TRY(co_await restore_windows(windows, hidden || is_updated));
     if (is_updated)
@@ -156,9 +156,9 @@ bool handle_second_start(Program& program, const std::vector<std::string>& argum
     for (auto& argument : arguments)
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));
-    // A second start at login or after an update shows no window. At login some desktops first start what ran
-    // at the last logout, and then the programs that the user has chosen, so this program may be started
-    // twice.
+    // A second start brings the main window to the front, but not if it is a start at login or after an
+    // update. At login some desktops start this program twice: once because it ran at the last logout, and
+    // once because the user has chosen it for the autostart.
     if (!follows_update(arguments) && !has(arguments, "--autostart") && !has(arguments, "-session"))
         program.runtime.spawn(focus_main_window(program.windows));
     return true;

@@ -7,7 +7,9 @@
 namespace kq {
 namespace {
 
-constexpr seconds patience{4};  // the desktop loads the page again by itself, which takes a second or two
+// After a crash, the main window's page is loaded again automatically, which takes a second or two. If the
+// page is still missing after this time, the program shows a dialog.
+constexpr seconds patience{4};
 constexpr seconds patience_with_user{10};  // after the user has chosen to load the page again
 
 }  // namespace

@@ -20,7 +20,8 @@ constexpr milliseconds patience_with_pages{500};
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    // If the user has already asked to quit, the program does not quit only for the update.
+    // An update can also ask the program to quit. If the user has asked before, the question stays open even
+    // if the update no longer needs it.
     is_for_update = for_update && (is_for_update || !asked);
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());

@@ -17,7 +17,8 @@ class Quit {
     void answer(bool quit);
     // Call this when an update no longer waits for the program to end. The page then closes its question.
     void drop_question_for_update();
-    // Remembers whether something would be lost if the page in this window ended now.
+    // Remembers whether the page in this window has unsaved data, which would be lost if the window closed
+    // now.
     void set_unsaved(const std::string& window, bool on);
     bool has_unsaved() const { return !unsaved_windows.empty(); }
     void leave();  // without asking

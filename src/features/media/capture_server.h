@@ -17,7 +17,7 @@ struct CaptureWish {
 // capture, or to send the sound of a video. It has its own thread, so that pictures never delay the voice.
 class CaptureServer {
   public:
-    // Called on the server's thread.
+    // Callbacks about the captures. They are called on the server's thread.
     struct Events {
         std::function<void(std::uint64_t id, std::string_view reason)> ended;  // once for each capture
         std::function<void(std::uint64_t id, bool hidden)> hidden;

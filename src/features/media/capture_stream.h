@@ -14,10 +14,10 @@ constexpr std::string_view stopped = "stopped", window_closed = "window-closed",
                            failed = "failed", source_closed = "source-closed", disconnected = "disconnected";
 }
 
-// Sends one capture to a page. The page confirms each message once it has copied it, and only a few messages
-// may be unconfirmed at a time. Until there is room for the next picture, only the newest one is kept. If the
-// page confirms nothing for 6 s while pictures wait, the capture ends. The functions run on the thread of
-// `runtime`, where this object lives.
+// Sends the pictures and the sound of one capture to a page. The page confirms each message once it has
+// copied it. If too many pictures are unconfirmed, the page is too slow: then only the newest picture waits,
+// and older ones are dropped. If the page then confirms nothing for 6 s, the capture ends. Use this object on
+// the thread of `runtime`.
 class CaptureStream {
   public:
     struct Callbacks {
@@ -31,9 +31,9 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Sends 960 pairs of left and right samples. They are dropped if the page is too slow. Silence is also
-    // dropped until the first sound, because sending it would cost more than sending an unchanged picture.
-    // After the first sound, silence is sent, too: without it the page would play the next words stretched.
+    // Sends a block of sound, 960 pairs of left and right samples. The block is dropped if the page is too
+    // slow. Silence is only sent after the first sound. Before that, it would cost more than sending an
+    // unchanged picture. After that, it is needed: without it the page would play the next words stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:

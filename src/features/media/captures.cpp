@@ -68,8 +68,8 @@ Result<> Captures::open_server() {
     if (server) return {};
     auto here = [this](auto work) {
         return [this, work, alive = std::weak_ptr(self)](std::uint64_t id, auto what) {
-            // The text of a reason may be passed on as a `string_view`, because it is always one of the
-            // constants of `capture_end`.
+            // The task that is posted here runs later. If `what` is a `string_view` of the reason, its text
+            // still exists then, because it is always one of the constants of `capture_end`.
             runtime.post([=] {
                 if (auto captures = alive.lock()) work(**captures, id, what);
             });

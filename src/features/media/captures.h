@@ -19,7 +19,7 @@ class Captures {
     // Returns "id", "width", "height", "audio", and the "address" from which the page fetches the capture.
     // The capture begins when the page connects.
     Task<Json> start(Json payload, std::string window, Scope page);
-    // Waits until the capture has ended. No error if it has ended before.
+    // Ends the capture, and waits until it has ended. No error if it has ended already.
     Task<> end(std::uint64_t id, std::string_view reason);
     Task<> end_all();
     void end_sound(std::uint64_t id);  // the capture continues without sound
@@ -32,7 +32,7 @@ class Captures {
     struct Session {
         std::string window;
         bool is_offered = false;
-        std::vector<ReplySender<bool>> waiting;  // for the end of the capture
+        std::vector<ReplySender<bool>> waiting;  // tasks that wait for the end of the capture
         std::vector<Scope::Ending> endings;
     };
 

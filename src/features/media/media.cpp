@@ -117,7 +117,7 @@ Task<Json> permissions(Media&, IpcRequest&, MaybeTab tab) {
     return video_permissions(tab);
 }
 
-// A refusal: sound can only be shared together with the screen.
+// Refuses to share sound alone: sound can only be shared together with the screen.
 Task<Json> refuse_sound_alone(Media&, IpcRequest& request, MaybeTab) {
     auto ssrc = std::max<std::int64_t>(lenient_integer_at(request.payload, "ssrc").value_or(0), 0);
     log_warning("[rtc] broadcastaudio ssrc=" + std::to_string(ssrc) +
@@ -193,7 +193,7 @@ constexpr std::pair<const char*, Answer> channels[] = {
 }  // namespace
 
 void add_media(Program& program) {
-    // No deleter: `program.screens` lives as long as the program.
+    // This `shared_ptr` never deletes `program.screens`, which lives as long as the program.
     std::shared_ptr<CaptureSystem> screens(std::shared_ptr<void>(), &program.screens);
     auto& media = program.keep<Media>(program.runtime, program.tabs, std::move(screens), program.http,
                                       program.services.videos,

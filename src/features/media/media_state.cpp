@@ -42,9 +42,9 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// Returns how many people watch this video, or null if that is unknown. It is unknown until the server has
-// said which stream belongs to the video. It is also unknown if the program has forgotten the viewers,
-// because the stream was missing in a list from the server.
+// Returns how many people watch this video of the user; null = unknown. The number is unknown until the
+// server has said which stream belongs to the video. It is also unknown after a list from the server did not
+// contain the stream, because the program has then forgotten who watches it.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});

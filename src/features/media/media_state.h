@@ -31,10 +31,10 @@ struct OwnVideo {
 
 // The state of all videos on one connection. Get it with `tab.of_login<MediaState>()`.
 struct MediaState {
-    // The videos in the user's channel, as the server lists them: client id and kind (`video_number`) to the
-    // id of the broadcast.
+    // The videos in the user's channel, as the server lists them. The key is the client id and the kind of
+    // video (`video_number`). The value is the id of the broadcast.
     std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
-    bool list_goes_on = false;  // the last notification was an entry of the server's list
+    bool list_goes_on = false;  // the last notification was an entry of the server's video list
     Time last_entry;
     std::map<std::int64_t, std::int64_t> client_channels;
     bool has_begun = false;
@@ -43,14 +43,15 @@ struct MediaState {
     Debouncer list_debounce;  // waits for the last entry of the server's list of broadcasts
     Debouncer broadcast_debounce, viewer_debounce;  // lists for the pages
     std::set<std::string> own_streams;              // ids of the user's streams, as the server names them
-    // Streams of the user that somebody watched, but that were missing in one of the server's lists.
+    // Streams of the user that were missing in a list from the server, although somebody watched them. The
+    // program no longer knows who watches these streams.
     std::set<std::string> lost_streams;
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // by stream: client id to nickname
 
     struct Own {
         std::optional<OwnVideo> running;
-        // A counter that changes whenever the video begins or ends, so that tasks for an older video leave
-        // the new one alone.
+        // A counter that changes whenever the video begins or ends. A task compares it to notice that its
+        // video has ended, so that it does not change a newer one.
         std::uint64_t generation = 0;
         void end() {
             running.reset();
@@ -90,7 +91,8 @@ void follow_media_news(Tab& tab, const Command& news);
 // Sends the list of broadcasts to the pages. Notifications of the server do this by themselves: call it after
 // any other change of the list.
 void publish_broadcasts(Tab& tab);
-// Tells the page that sends this video that nobody sees it any more. The error is shown to the user.
+// Tells the page that sends this video that the video has ended for everybody who watched it. If there is an
+// `error`, the user sees it.
 void tell_video_ended(Tab& tab, Video video, std::string_view reason, const Error& error = {});
 // Call this when the connection is lost. It ends all videos that the user sends or watches. They do not start
 // again by themselves.

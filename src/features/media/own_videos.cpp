@@ -107,7 +107,8 @@ Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
                      {"limit", limit}});
 }
 
-// Returns a function that tells whether the present video still runs. After a restart it is another video.
+// Returns a function that tells whether the user's present video is still running. It returns false after the
+// video has ended, even if the user has started a new one.
 std::function<bool()> same_generation(Tab& tab, MediaState::Own& own) {
     return [&own, generation = own.generation, login = tab.login] {
         return !login.has_ended() && own.generation == generation;
@@ -148,7 +149,7 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
         ++own.generation;
     auto is_wanted = same_generation(*tab, own);
     co_await learn_permission_ids(tab);
-    // The user may have stopped the video meanwhile.
+    // The user may have stopped the video during the request.
     if (!is_wanted()) co_return fail("failure.videoEnded");
     auto channel = media.own_moves;
     auto bitrate = co_await announce(tab, video, wish, is_wanted);

@@ -24,8 +24,8 @@ struct RtcPage {
 // told that the page no longer sends or watches videos.
 Result<> claim_rtc_session(Tab& tab, const RtcPage& page, const std::string& operation);
 
-// These functions have no result. Without a tab, `describe_rtc_session` and `join_broadcast` fail, and the
-// others do nothing.
+// Functions for the page that has the WebRTC session. They return only errors, no values. If the tab is not
+// connected to a server, `describe_rtc_session` and `join_broadcast` fail, and the others do nothing.
 Task<> describe_rtc_session(std::shared_ptr<Tab> tab, RtcPage page, std::string mode, std::string sdp);
 Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload);
 Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page);

@@ -24,7 +24,7 @@ struct StatusNews {
     const Settings& settings;
 
     Json shown = Json::array();               // the list that pages have
-    std::optional<ReplyReceiver<bool>> last;  // gets a reply when the last refresh ends
+    std::optional<ReplyReceiver<bool>> last;  // the newest refresh; the next one waits for its end
 
     Json told = Json::array();  // the last answer of the news service
     Time next_question{};       // back-off: after a failure the service is not asked before this time

@@ -309,7 +309,7 @@ void PageCommands::add_path_commands() {
         for (const auto& part : texts_at(arguments, "paths")) whole /= part;
         co_return whole.lexically_normal().string();
     });
-    // "directory" is one of the names that app:get-path knows.
+    // The argument "directory" is the name of one of the user's folders, like "documents" or "downloads".
     add("path|resolve_directory", [](auto&, const Json& arguments) -> Task<Json> {
         auto folder = fs::path(user_folder(text_at(arguments, "directory")));
         co_return (folder / fs::path(text_at(arguments, "path")).relative_path()).lexically_normal().string();

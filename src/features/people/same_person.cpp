@@ -14,9 +14,9 @@ Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::stri
     } else if (tab->session.is_connected()) {  // the client may be in a hidden channel: ask the server
         auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
         if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
-        // If the server does not know the client, the person has left, and the function ends with the error
-        // "person.gone". Any other error is returned as it is, because it does not tell who has the client id
-        // now.
+        // If the server does not know the client, the person has left, and this function fails with the error
+        // "person.gone". After any other error it is not clear who has the client id now, so that error is
+        // returned.
         if (!rows && refusal_kind(rows.error()) != refusal::person_unknown)
             co_return std::unexpected(rows.error());
     }

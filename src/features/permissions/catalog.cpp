@@ -12,7 +12,8 @@ constexpr const char* file_name = "permission-catalog.json";
 constexpr std::size_t most_permissions = 5000, most_groups = 200, longest_name = 200,
                       longest_description = 500;
 
-// The names of the groups of permissions. A server sends only the last permission id of each group.
+// The names of the permission groups, in the order in which servers send the groups. A server sends no names,
+// only the last permission id of each group.
 struct GroupName {
     const char* name;
     int depth;
@@ -29,9 +30,9 @@ constexpr GroupName group_names[] = {
     {"Modify", 1},         {"File Transfer", 0},
 };
 
-// Makes a group of the permissions with ids above `start`, up to `end`. `room` limits the permissions in all
-// groups together, and is reduced here. Otherwise a malicious server could put the same permissions into many
-// groups.
+// Makes a group of the permissions whose ids are above `start` and at most `end`. `room` is the number of
+// permissions that all groups together may still get. Without this limit, a malicious server could put the
+// same permissions into many groups.
 CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t start, std::int64_t end,
                         std::size_t& room) {
     bool known = place < std::size(group_names);

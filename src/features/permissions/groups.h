@@ -23,8 +23,8 @@ struct GroupRecord {
     bool savedb = false;
 };
 Json group_record_to_json(const GroupRecord& group);
-// Reads a group from a row of the server's list. Returns nothing if the row has no valid id or name, or if it
-// is a channel group and `target` asks for server groups, or the other way round.
+// Reads a group from a row of the server's list. Returns nothing if the row has no valid id or name, or if
+// the group is not of the kind `target` (server group or channel group).
 std::optional<GroupRecord> group_record_from_row(const PropertyMap& row, GroupTarget target);
 
 Request group_list_request(GroupTarget target);

@@ -36,15 +36,16 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
         store_catalog(state, catalog);
-        // Until now the pages had the names of permissions from another server, so they must load them again.
+        // Until now the pages had the saved catalog, which may come from another server. If the permission
+        // names in it were different, the pages must load the permissions again.
         if (state.is_saved_catalog && state.names != before) tell_own_changed(*tab);
         tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
             co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
             co_return Result<>();
         });
     }
-    // Stop requesting the list of permissions, even if the server has not answered. Otherwise each call of
-    // `get_permission_catalog` would send the request again.
+    // From now on the catalog counts as requested, even if the server has not answered. Otherwise each call
+    // of `get_permission_catalog` would request the list of permissions again.
     state.is_saved_catalog = false;
     co_return rows ? Result<>() : std::unexpected(rows.error());
 }
@@ -251,8 +252,8 @@ Task<Json> resolve_client_database_id(TabRegistry& tabs, IpcRequest& request) {
 
 // Values --------------------------------------------------------------------------------------------------
 
-// Some permissions of a group change how the tree shows it. The tree changes at once and does not wait until
-// the server reports the change.
+// Some permissions of a group change how the tree shows the group, like its icon. This function changes the
+// tree at once, before the server reports the change.
 void mirror_group_permission(Tab& tab, const PermissionChange& change) {
     if (change.grant || !change.target.is_group()) return;
     auto target =
@@ -320,8 +321,8 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
             emit_groups_changed(tab, target, "update", id);
 }
 
-// After each change of a group, servers send the list of all groups. They do not report deleted groups. So if
-// a known group is missing in the list, this requests the groups anew.
+// After each change of a group, servers send a list of all groups. They do not say which group was deleted.
+// So if the list does not contain a known group, this function requests all groups again.
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until the whole list has arrived
     tell_new_looks(*tab, target);
@@ -336,9 +337,9 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // `listed_groups` collects the groups that the server lists after a change. The answer to the request
-    // above has been added to it, too. On a slow line this answer arrives in parts, and its last part would
-    // be mistaken for a complete list in which groups are missing. So clear the list.
+    // This function has just requested all groups, and the answer was also added to `listed_groups`. So clear
+    // that list. On a slow line the answer arrives in parts, and the last part alone would look like a new
+    // list from which groups are missing.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)
@@ -408,8 +409,9 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // If the window is already open, the user may have chosen another group or person there. The window
-         // ignores a route that has not changed, so each request gets a different route.
+         // Each request gets a different route, because a window ignores a route that has not changed. If the
+         // window is already open, the user may have chosen another group or person there, and the window
+         // must now show the requested one.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

@@ -24,7 +24,8 @@ struct PermissionTabState {
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
     // The ids in the list of groups that the server is sending right now.
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;
-    // true while we request groups that were missing in the list
+    // true while the program requests all groups again, because the server's list did not contain a known
+    // group
     std::map<GroupTarget, bool> asks_for_groups;
     // The name and icon of each group that pages know, to notice changes.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;

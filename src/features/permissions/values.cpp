@@ -13,8 +13,8 @@ namespace {
 
 struct TargetKind {
     const char* name;
-    // The names of the ids that a request for this kind of target must have, in the order in which they are
-    // checked.
+    // The members that a request must have to name this kind of target, like "groupId". They are checked in
+    // this order.
     std::vector<const char*> keys;
     // The beginning of the server's commands for this kind of target. "addperm", "delperm" or "permlist"
     // follows.

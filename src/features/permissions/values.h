@@ -52,8 +52,8 @@ Request permission_list_request(const PermissionTarget& target);
 Request build_add_permission_request(const PermissionChange& change);
 Request build_delete_permission_request(const PermissionChange& change);
 
-// Removes repeated rows. Rows that mark the end of a group of permissions always stay: if a group is empty,
-// its row equals the previous one.
+// Removes repeated rows. Rows that mark the end of a group of permissions always stay: the row of an empty
+// group looks like the row before it, but is no repetition.
 std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 
 // [{"name", "value", "negated", "skip", "granted"?, "isSet"?}], sorted by name. If a permission has only a

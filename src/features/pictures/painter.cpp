@@ -132,7 +132,9 @@ struct Painter::Process {
 
     const fs::path program;
     std::mutex guard;
-    Descriptor door;  // sends the program a pipe for each picture; the program ends when `door` is closed
+    // The connection to the painter program. For each picture, the program gets a new pipe through this
+    // connection. The program ends when the connection is closed.
+    Descriptor door;
     pid_t number = 0;
     std::set<QByteArray> failed;  // hashes of the files that could not be decoded
 
@@ -170,7 +172,8 @@ struct Painter::Process {
         request.size = file.size();
         QCryptographicHash hash(QCryptographicHash::Sha1);
         hash.addData({file.data(), qsizetype(file.size())});
-        // The time limit is a part of the key, because with more time a failed file may succeed.
+        // `failed` remembers which files could not be decoded. The key also contains the time limit, because
+        // with more time the same file may succeed.
         const QByteArray key = hash.result() + char(request.seconds);
         if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
         auto pipe = begin();
@@ -180,7 +183,7 @@ struct Painter::Process {
         }
         const int most = request.seconds + paint_patience;
         const auto end = Clock::now() + seconds(most);
-        wait_at_most(*pipe, most + 1);  // the process has its own, shorter time limit
+        wait_at_most(*pipe, most + 1);  // a second more than the painting process may take
         if (auto painted = exchange(*pipe, request, file)) return std::move(*painted);
         log_warning(
             fmt::format("[pictures] one of {} bytes cannot be shown ({})", file.size(), request.kind));
@@ -207,7 +210,8 @@ auto Painter::in_turn(PictureSizeClass kind, Priority priority, Function functio
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
-    // Large pictures are the user's own, so they go first.
+    // Here, only pictures that the user has chosen are large, like a photo for the avatar. So they are
+    // decoded before all others.
     auto priority = kind == PictureSizeClass::large ? Priority::first : Priority::none;
     co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;

@@ -74,7 +74,8 @@ std::int64_t pixels_of_ico(std::string_view ico) {
 }
 
 struct Gif {
-    // A page reserves memory for the largest size that any part of a GIF asks for.
+    // The number of pixels for which a page reserves memory: the largest size that any part of the GIF asks
+    // for.
     std::int64_t pixels = 0;
     int frames = 0;
 };
@@ -110,8 +111,8 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
-// Returns the part of a JPEG segment that `without_metadata` keeps: what the picture needs, without the data
-// that cameras and editors have added. `part` begins with the segment's length.
+// Returns what is left of a JPEG segment without its metadata: only what decoders need, not the data that
+// cameras and editors have added. `part` begins with the segment's length.
 std::string part_of_picture(int kind, std::string_view part) {
     constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
     using namespace std::string_view_literals;
@@ -137,7 +138,8 @@ std::string part_of_picture(int kind, std::string_view part) {
     for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
         constexpr std::size_t orientation = 0x112;
         const auto entry = list + 2 + 12 * i;
-        // stop here: a false number of entries would keep the loop busy for a minute
+        // Stop at the end of the data. The file may claim far more entries than it has, and reading them all
+        // would take a minute.
         if (entry >= exif.size()) break;
         if (number(entry, 2) != orientation) continue;
         return "\0\x22"

@@ -36,8 +36,8 @@ std::vector<std::string> wishes_of(const PluginManifest& manifest) {
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed) {
     std::error_code error;
     if (fs::exists(data_dir / file, error) || error) return;
-    // The user may agree to a plugin while this runs. `emplace` does not overwrite what the user has agreed
-    // to.
+    // The user may agree to a plugin's permissions while this function runs. `emplace` does not overwrite an
+    // answer that is already stored.
     (void)change_notes(data_dir, file, [&](Json& notes) {
         for (auto& plugin : installed)
             if (plugin.enabled) notes.emplace(plugin.manifest.id, wishes_of(plugin.manifest));

@@ -7,15 +7,16 @@
 
 namespace kq {
 
-// A call that blocks a plugin's page, and its answer. The thread of the windows asks for the answer, the
-// plugins' thread provides it. Thread-safe.
+// A call from a plugin's page that blocks the page until it has the answer. The call comes in on the thread
+// that draws all windows, and the answer comes from the plugins' thread. Thread-safe.
 class BlockingCall {
   public:
     std::string ask(std::string call) {
         std::scoped_lock lock(mutex);
         if (!begin) return "later";
         if (!call.empty()) {
-            // only one call at a time: another frame of the page may already have made one
+            // Only one call at a time. A page may contain several frames, and another frame may still be
+            // waiting for its answer.
             if (std::exchange(is_under_way, true)) return "later";
             answer.clear();
             times_asked = 0;
@@ -41,8 +42,8 @@ class BlockingCall {
     }
 
   private:
-    // The calls run on the thread that also draws all windows, so these limits keep that thread free. The
-    // page fetches longer answers by a web request.
+    // Limits for calls on the thread that draws all windows, because they must not take long. If an answer is
+    // too long or too late, the page fetches it by a web request.
     static constexpr int most_times_asked = 20;
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 

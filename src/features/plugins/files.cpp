@@ -42,8 +42,8 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // For errors that have a text but no code: adds the code that `access` reports for the path `touched`, or
-    // EIO.
+    // Makes an error with a code from an error that has only a text. The code is the reason why `access`
+    // cannot use the path `touched`, or EIO if there is no such reason.
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }
@@ -70,9 +70,9 @@ bool is_clients_own(const fs::path& place, const fs::path& folder) {
     return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
 }
 
-// Returns the path that the plugin wants to change, or an error if it may not change it. `entry` is true if
-// the path itself will be renamed or deleted, and not only its content changed. Then a symlink is not
-// followed, and the plugin's own folder is refused.
+// Returns the path that the plugin wants to change, or an error if the plugin may not change it. Set `entry`
+// to true if the path will be renamed or deleted, and to false if only the file's content will change. With
+// `entry`, a symlink is not followed, and the plugin's own folder is refused.
 Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
                         bool entry = false) {
     auto path = TRY(named_path(files, arguments, key));

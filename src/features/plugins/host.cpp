@@ -44,8 +44,9 @@ Result<Json> call_files(const PluginFiles& files, const std::string& op, const J
     return call_plugin_files(files, op, arguments);
 }
 
-// Whether the arguments of a call are small enough for the thread that carries the voice: few values and
-// short texts. With `takes_scripts` the length of texts does not count.
+// Whether the arguments of a call are small: few values and short texts. Larger ones would delay the voice,
+// because the call is handled on the thread that also carries the voice. With `takes_scripts`, texts may be
+// long.
 bool is_light(const Json& value, bool takes_scripts, std::size_t& left) {
     std::size_t weight = 1;
     if (value.is_string() && !takes_scripts) weight += value.get_ref<const std::string&>().size();
@@ -145,7 +146,7 @@ struct PluginHost::Page {
 
     Semaphore turn_for_files{1};
     int blocked = 0;       // the number of calls that block the page now
-    Signal takes_answers;  // the page may be able to take more answers
+    Signal takes_answers;  // wakes file calls that wait until the page has read answers
     const std::shared_ptr<BlockingCall> blocking_call = std::make_shared<BlockingCall>();
     Signal blocking_call_answered;
 
@@ -245,8 +246,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // File calls wait as long as the page has not read the answers to earlier calls. A page that is
-        // blocked by a call cannot read answers, so then its file calls do not wait.
+        // If the page has not read the answers to earlier calls yet, its next file call waits. But while a
+        // page is blocked by a call, it cannot read answers. In that case the file call does not wait.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
@@ -341,8 +342,9 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return request.header("cookie").contains("pass=" + page.pass);
     }
 
-    // The windows of each plugin send questions for the user to a secret address. This returns the hidden
-    // page of the plugin that the address belongs to.
+    // When a plugin's window has a question for the user, it sends the question to a secret address. Each
+    // plugin has a different address. This function returns the hidden page of the plugin that the address
+    // belongs to.
     PagePointer page_asked(const LocalRequest& request) {
         for (auto& [key, page] : pages)
             if (request.path().starts_with(page->questions)) return page;
@@ -395,8 +397,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    // Answers a call that blocks the page. If `call` is empty, the page has already made its call with
-    // `BlockingCall`, and now waits for the answer.
+    // Answers a web request for a call that blocks the page. If `call` is empty, the page has already made
+    // its call through `BlockingCall`, and this request only fetches the answer.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())

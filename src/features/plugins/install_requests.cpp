@@ -42,8 +42,8 @@ struct PreparedPlugin {
     std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" if the user has picked a file
     Json archive = nullptr;       // HTTP headers of the download, to recognise a newer archive later
-    // The id of the installed plugin that the user has agreed to replace; "" = none. nullopt = any plugin may
-    // be replaced without asking.
+    // The id of the installed plugin that the user has agreed to replace; "" = the user has not agreed to
+    // replace any. nullopt = an installed plugin may be replaced without asking the user.
     std::optional<std::string> replaces = {};
 };
 

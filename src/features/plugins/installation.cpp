@@ -38,9 +38,9 @@ Result<fs::path> folder_with_manifest(const fs::path& folder) {
 }
 
 // Copies a file, or a folder with all files and folders in it. The copies are writable, even if the originals
-// are not. Each original is opened once and read through that file descriptor. Otherwise there is a race:
-// another user who may write in the folder could replace the original by a symlink to the user's own files.
-// `links` is O_NOFOLLOW for an entry that was no symlink when its folder was read.
+// are not. Each original is opened only once, to avoid a race: another user who may write in the folder could
+// replace the file by a symlink to a private file of the user. `links` is O_NOFOLLOW for an entry that was no
+// symlink when its folder was read.
 Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
     std::error_code error(file < 0 ? errno : 0, std::generic_category());
@@ -109,7 +109,7 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     if (fs::is_directory(source, error)) {
         if (is_within(source, plugins)) return fail("failure.pluginFormat");  // the copy would contain itself
         auto found = TRY(folder_with_manifest(source));
-        TRY(read_plugin_manifest(found));  // fails before anything is copied
+        TRY(read_plugin_manifest(found));  // an invalid manifest is an error before any file is copied
         TRY(copy_files(found, staged->staging));
         staged->folder = staged->staging;
         staged->manifest = TRY(read_plugin_manifest(staged->folder));
@@ -127,8 +127,8 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A plugin that works must not be replaced by a version that cannot start.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    // Keeps the stored data of the old plugin. If no plugin is replaced, the folder may still have the data
-    // of a plugin that has lost its manifest.
+    // The new version keeps the stored data of the old plugin. If no plugin is replaced, the folder `place`
+    // may still exist and have stored data: a folder without a manifest does not count as a plugin.
     TRY(copy_stored_data(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
@@ -158,7 +158,9 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
-    auto open = expect_data_folder(folder);  // a plugin on a missing disk must not count as deleted
+    // If the disk with the user's data is missing, this fails. Otherwise the plugin would seem to be deleted
+    // already.
+    auto open = expect_data_folder(folder);
     if (open) open = make_folders_writable(folder);
     if (!open) return fail("failure.pluginRemove", {{"reason", open.error()}});
     // Rename the folder before deleting it, so that the plugin list never shows a plugin that is half

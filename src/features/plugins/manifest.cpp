@@ -135,7 +135,8 @@ Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manife
 }
 
 bool read_plugin_switch(const fs::path& folder) {
-    // A file with a byte order mark was not written by this program, and is ignored.
+    // This program never writes a byte order mark. So if "state.json" has one, the file comes from somebody
+    // else, and the plugin counts as switched off.
     auto text = read_file(folder / "state.json");
     if (!text || text->starts_with("\xef\xbb\xbf")) return false;
     const Json state = parse_json(*text).value_or(Json());
@@ -147,7 +148,8 @@ bool read_plugin_switch(const fs::path& folder) {
 }
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
-    auto write = enabled ? write_file : write_or_remove;  // a missing file also means "off"
+    // If "state.json" cannot be written, deleting it also switches the plugin off.
+    auto write = enabled ? write_file : write_or_remove;
     auto written = write(folder / "state.json", json_text({{"enabled", enabled}}, true));
     if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});
     return {};

@@ -21,7 +21,7 @@ std::optional<fs::path> path_within(const fs::path& base, const fs::path& path) 
     auto key = [](const fs::path& part) { return lower(valid_text(part.string())); };
     auto part = path.begin();
     for (const fs::path& own : base) {
-        if (own.empty()) continue;  // empty after a "/" at the end of the path
+        if (own.empty()) continue;  // a path that ends with "/" has an empty last part
         if (part == path.end() || key(*part++) != key(own)) return {};
     }
     auto place = base;

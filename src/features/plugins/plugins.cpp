@@ -21,7 +21,8 @@ constexpr milliseconds patience_for_silent{300};
 // When the program starts, plugins start in a fixed order. Each waits at most this long for the previous one.
 constexpr seconds patience_for_earlier{5};
 constexpr seconds between_looks{10}, patience_for_look{5};
-// Calls of a plugin get a fifth of the runtime thread's time, and may use a little of that in advance.
+// On average, the calls of a plugin may take a fifth of the runtime thread's time. For a moment they may take
+// more.
 constexpr int rest_for_work = 5;
 constexpr milliseconds most_ahead{100}, longest_call{5};
 
@@ -114,9 +115,9 @@ void Plugins::serve(std::string op, Handler handler) {
     handlers[std::move(op)] = std::move(handler);
 }
 
-// Limits how much time a plugin takes from the runtime thread, which also carries the voice. After each call
-// the other tasks of the thread get their turn first. Then the time of the call is known, and the longer it
-// took, the longer the plugin's next call has to wait.
+// Limits how much time a plugin's calls take on the runtime thread, which also carries the voice. The longer
+// a call has taken, the longer the plugin's next call has to wait. The time is measured by a task that runs
+// after the call, when the other tasks of the thread have had their turn.
 boost::asio::awaitable<void> Plugins::limit_thread_time(Pointer plugin) {
     auto& runtime = needs.runtime;
     auto turn = co_await plugin->turn.take(runtime);
@@ -330,8 +331,8 @@ Task<> Plugins::watch(Pointer plugin) {
         co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
-        // Do nothing if the plugin was stopped during this check. It may have been started again, and then
-        // needs its stored data.
+        // If the plugin was stopped during this check, do nothing. It may have been started again, and then
+        // its stored data must not be deleted.
         if (plugin->stage != Stage::running) co_return Result<>();
         if (is_flood) co_return co_await end_for_full_disk(plugin);
         auto answer = co_await ask_host([key = plugin->key](PluginHost& there) {

@@ -16,10 +16,9 @@
 
 namespace kq {
 
-// A plugin that runs, or is about to run.
-//
-// If a call changes something outside of the plugin's page, the change must end with the plugin: register a
-// function in `scope` that undoes it. If the plugin has already stopped, `scope` calls this function at once.
+// A plugin that runs, or is about to run. If one of its calls changes something outside of the plugin's page,
+// the change must be undone when the plugin ends. So register a function in `scope` that undoes the change.
+// If the plugin has already ended, `scope` calls this function at once.
 struct RunningPlugin {
     // The stages follow each other in this order, and `over` may follow any of them. `Plugins::set_stage`
     // changes them.
@@ -33,8 +32,8 @@ struct RunningPlugin {
     std::set<std::string> subscriptions;  // subscribed events: "talk", "mute", "connection"
     bool can_open = false;                // its script has a function `openUi`
     Time unwanted_until{};                // no new windows before this time: the user has just closed several
-    // Before this time one window may open in spite of `unwanted_until`, because the user has pressed the
-    // plugin's shortcut.
+    // When the user has pressed the plugin's shortcut, one window may open before this time, even if
+    // `unwanted_until` forbids new windows.
     Time wanted_until{};
     bool wants_number_pad = false;  // it wants keys of the number pad: the user has to be asked
     std::string mistake;            // the first error that its script did not catch: parts of it may not work

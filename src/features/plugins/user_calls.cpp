@@ -18,9 +18,10 @@ struct UserCalls {
     RateLimit links{10, seconds(10)};
 };
 
-// The folder in which a file dialog opens: the one that the plugin wants, if the plugin may read there, else
-// the folder where the user picked a file last. A dialog for folders opens in the plugin's own folder instead
-// of the last one: if the user only presses Enter, they pick the folder that is shown.
+// The folder in which a file dialog opens. If the plugin names a folder that it may read, the dialog opens
+// there. Otherwise a dialog for files opens in the folder where the user picked a file last. A dialog for
+// folders opens in the plugin's own folder: a user who only presses Enter then gives the plugin access to
+// nothing new.
 std::string start_of(const PluginFiles& files, std::string_view wanted, FileDialog::Kind kind) {
     const bool save = kind == FileDialog::Kind::save;
     const bool picks_folders = kind == FileDialog::Kind::folder || kind == FileDialog::Kind::several_folders;

@@ -46,7 +46,8 @@ Task<Json> set_muted(Voice& voice, PluginCall call) {
     co_return co_await change_audio(voice, std::move(call), change);
 }
 
-// All windows show who hears a whisper, so changes are collected (debounced): only the newest counts.
+// Sets who hears the user's next whisper. All windows show these people, so changes are debounced: if several
+// come quickly, only the newest one counts.
 Task<Json> choose_whisper(Voice& voice, PluginCall call, Json target) {
     auto& own = call.plugin->of<PluginWhisper>();
     own.target = std::move(target);

@@ -35,9 +35,9 @@ struct OwnWindows {
     RateLimit work{most_work, seconds(1)};
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
-    // After the user has closed several windows, the plugin may only open one window for each press of its
-    // shortcut. `answer` is the number of that window, and `answered` is the `RunningPlugin::wanted_until` of
-    // that press.
+    // After the user has closed several windows of the plugin, the plugin may open only one new window for
+    // each press of its shortcut. `answer` is the number of that window. `answered` tells for which press it
+    // was opened: it is the `RunningPlugin::wanted_until` of that press.
     Time answered{};
     Number answer = 0;
 };

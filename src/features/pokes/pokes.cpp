@@ -50,10 +50,10 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     co_return Result<>();
 }
 
-// Where the poke window appears: in the lower right corner of the screen, where it covers no dialog of the
-// main window. The upper corner has the close button of maximised windows. If the main window has the focus
-// and reaches into the lower corner, the user is typing there and needs the button beside the text: then the
-// poke window appears at the main window's right edge, below its title and tabs.
+// Where the poke window appears. Usually this is the lower right corner of the screen, where it covers
+// neither a dialog of the main window nor the close button of a maximised window. But if the main window has
+// the focus and reaches into this corner, the poke window would cover the button beside the text that the
+// user is typing. Then it appears at the main window's right edge, below the title and the tabs.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
     if (state && state->visible) co_return std::nullopt;  // the user may have moved the window

@@ -184,9 +184,10 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            // The identities were imported before, and have new ids now. If the identity of this bookmark was
-            // not imported, the bookmark keeps the old id, and the user is asked which identity to use.
-            // Otherwise the server would know the user by another identity.
+            // The identities have new ids since their import, so the bookmark gets the new id. If its
+            // identity was not imported, the bookmark keeps the old id. The program then notices that the
+            // identity is missing, and asks the user which one to use. Otherwise the server would know the
+            // user by another identity.
             if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
                 bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));

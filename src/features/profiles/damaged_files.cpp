@@ -10,7 +10,8 @@
 namespace kq {
 namespace {
 
-// Reads the text up to the damage. A name that has lost its value gets null.
+// Parses a damaged file up to the first error. If the error comes right after the name of a member, the
+// member's value is null.
 Json readable_part(std::string_view text) {
     Json value;
     JsonReader reader(value);
@@ -66,8 +67,9 @@ bool is_whole(std::string_view text) {
     auto value = parse_json(text);
     return value && (value->is_null() || value->type() == kind);
 }
-// A record may lack some members, as in files from other programs. But each member must have the right type,
-// or the identity would disappear from the list unnoticed.
+// Whether the file with the user's identities is undamaged. A record may lack some members, as in files from
+// other programs. But if a member has the wrong type, the file counts as damaged. Otherwise the identity
+// would disappear from the list, and the user would not know why.
 bool is_whole_identities(std::string_view text) {
     if (!is_whole<Json::value_t::object>(text)) return false;
     const Json document = *parse_json(text);

@@ -9,7 +9,8 @@
       http.send(JSON.stringify({ kind, message: String(message).slice(0, 5000), text: String(text).slice(0, 5000) }));
       return JSON.parse(http.responseText).value;
     } catch {
-      return null; // the page's security policy may forbid this request
+      // The page's security policy may forbid the request to the program. Then there is no dialog.
+      return null;
     }
   }
   window.alert = (message = '') => void ask('alert', message, '');

@@ -30,7 +30,7 @@ export class IncomingMessage extends EventEmitter {
     Object.assign(this, { httpVersion: '1.1', httpVersionMajor: 1, httpVersionMinor: 1 });
     this.socket = this.connection = { remoteAddress: '127.0.0.1', remotePort: 0, encrypted: false };
     this.hasFlowed = false;
-    // This property is not called `body`, because plugins set a property of that name themselves.
+    // The content is stored as `bytes` and not as `body`, because plugins set a property `body` themselves.
     Object.defineProperty(this, 'bytes', { value: Buffer.from(base64ToBytes(body)) });
   }
   on(name, fn) {
