@@ -207,7 +207,8 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
         if (end - place < size) return malformed();
         if (number_at(fields) == srv_type) {
             auto data = reinterpret_cast<const char*>(place);
-            // in the result, characters that are not allowed in host names follow a backslash
+            // `dn_expand` writes a backslash before characters that are not allowed in a host name, so refuse
+            // such a result
             char host[1025];
             if (size < 7 || ::dn_expand(begin, end, place + 6, host, sizeof host) != size - 6 ||
                 std::string_view(host).contains('\\'))

@@ -214,7 +214,7 @@ struct HttpClient::State {
     explicit State(Runtime& runtime_) : runtime(runtime_), common(runtime_) {}
     Runtime& runtime;
     TransferThread common;
-    // one for each transfer with a `receive` function, since that function may block
+    // one thread for each transfer with a `receive` function, because that function may block
     std::list<TransferThread> single;
 };
 

@@ -30,13 +30,14 @@ struct HttpRequest {
     int redirects = 0;       // how many redirects are followed; https never becomes http
     bool only_head = false;  // requests only the status and the headers
 
-    // Called before each connection, with the IP address ("192.0.2.1", "2001:db8::1"). If it returns false,
-    // there is no connection. If it is set, no proxy is used. Runs on another thread.
+    // Decides whether the program may connect to an IP address ("192.0.2.1", "2001:db8::1"). Called on
+    // another thread before each connection. A request with this function never uses a proxy.
     std::function<bool(const std::string& address)> may_connect;
-    // Receives the body of a successful answer piece by piece. `total` is its length according to the server;
-    // 0 = unknown. The answer's `body` is then empty, and `body_limit` does not apply. If it returns false,
-    // the transfer ends with an error. It runs on a separate thread for this transfer, so it may write to a
-    // disk.
+    // If set, this function receives the body of a successful answer piece by piece, and the answer's `body`
+    // stays empty. `total` is the length of the whole body according to the server; 0 = unknown. `body_limit`
+    // does not apply.
+    // The function can return false to cancel the transfer with an error. It may write to a disk, because the
+    // transfer has its own thread.
     std::function<bool(std::string_view piece, std::uint64_t total)> receive;
 };
 

@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// Stores the user's choices. A choice applies at once, and is written when the disk is ready. Only the newest
-// version of a file is written, and only one file at a time. So a slow disk never blocks more than one thread
-// of the pool. Runtime thread only.
+// Writes the user's choices to files in the background. The program applies a choice at once and does not
+// wait for the disk. Only one file is written at a time, and only its newest version. So a slow disk blocks
+// at most one thread of the thread pool. Runtime thread only.
 class Keeper {
   public:
     explicit Keeper(Runtime& runtime) : runtime(runtime) {}
@@ -30,8 +30,8 @@ class Keeper {
     // Waits until everything is stored. Fails if a file cannot be stored.
     Task<> finish();
 
-    // Called with the reason if something cannot be stored. It is called again only after everything was
-    // stored in between.
+    // Reports why a file could not be stored. After that, the program tries again every few seconds, and
+    // reports no other error until all files are stored.
     std::function<void(const Error&)> tell = [](auto&) {};
 
   private:

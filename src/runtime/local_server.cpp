@@ -27,13 +27,14 @@ struct Service {
     // user of this computer can open many of them. So if there are too many connections, these are closed
     // first.
     Line idle;
-    // Connections that are sending the body of their request. The one that has been silent for longest comes
-    // first. It is closed if there are too many connections and none of them is idle.
+    // Connections that are sending the body of their request. If there are too many connections and none of
+    // them is idle, one of these is closed: the one that has been silent for longest, which is the first in
+    // the list.
     Line sending;
 };
 
-// Counts one connection and the bytes of its request's body, because both are limited. The destructor
-// subtracts them again.
+// Counts one connection and the memory for its request's body, because the program limits the number of
+// connections and the memory for all bodies. The destructor subtracts both again.
 struct Share {
     Share(std::shared_ptr<Service> service_, TcpStream& stream)
         : service(std::move(service_)), stream(stream) {
@@ -60,9 +61,8 @@ struct Share {
     std::uint64_t body = 0;
 };
 
-// Reads a request. Returns 0 if the request can be answered now: either it is complete, or its body is not
-// read because this request may not have one. Otherwise returns the HTTP status of the error, such as 408
-// after a timeout.
+// Reads a request. Returns 0 if the server can answer it now, otherwise the HTTP status of the error, such as
+// 408 after a timeout. If `may_have_body` does not allow a body for this request, the body is ignored.
 boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
     auto& may_have_body = share.service->may_have_body;
     while (!reader.is_complete()) {
@@ -84,8 +84,8 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
     co_return 0;
 }
 
-// Reads until the client closes the connection. If this side closed it while data are still arriving, the
-// system would reset the connection, and the client might not get the answer.
+// Waits until the client has closed the connection, and ignores all data that still arrive. If the server
+// closed the connection first, the operating system could reset it, and the client might not get the answer.
 Task<> finish(TcpStream& stream) {
     stream.finish_writing();
     auto end = Clock::now() + patience_at_end;
@@ -143,9 +143,9 @@ Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, An
             service->runtime.spawn(serve(service, std::move(stream)));
         });
     };
-    // For "localhost", a browser tries both addresses, so the server listens on both with the same port.
-    // Otherwise another program could listen on the second address. It would get requests for us, and these
-    // contain secrets.
+    // A browser tries two addresses for "localhost": 127.0.0.1 and ::1. So the server listens on both, with
+    // the same port. Otherwise another program could listen on the second address and receive requests for
+    // this server, which contain secrets.
     for (int attempt = 1;; ++attempt) {
         auto first = TRY(listen_at("127.0.0.1", port));
         auto second = listen_at("[::1]", first.port());

@@ -15,16 +15,18 @@ struct LocalAnswer {
     int status = 200;
     std::map<std::string, std::string> headers;
     std::string body;
-    // For a request that asks for a WebSocket: this function gets the open WebSocket. The members above are
-    // then ignored.
+    // Set this function to accept a WebSocket, if the request asks for one. It gets the open WebSocket, and
+    // `status`, `headers` and `body` are ignored.
     std::function<Task<>(WebSocket)> web_socket;
     std::size_t largest_message = WebSocket::usual_largest_message;
 };
 
-// A web server for pages and programs on this computer. The destructor stops it. It answers one request for
-// each connection, and does not check who has sent it: any program and any page in a browser on this computer
-// can reach the server. So `answer` must first check the secret in the URL, the header "host" and, for a
-// page, "origin".
+// A web server for pages and programs on this computer. It answers one request for each connection. The
+// destructor stops it.
+//
+// The server does not check who has sent a request: any program on this computer, and any page in a browser,
+// can send one. So `answer` must first check the secret in the URL, the header "host" and, for a page, the
+// header "origin".
 //
 // `answer` runs on the thread of `runtime`. For large answers and pictures, use a separate runtime, so that
 // they never delay the voice. `answer` may still run after the server was destroyed, so everything that it

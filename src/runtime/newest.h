@@ -13,9 +13,9 @@ namespace kq {
 template <class T>
 class Newest {
   public:
-    // Returns the replaced item, so that its memory can be used again. Returns nullopt if the other thread
-    // has taken all earlier items. The caller must then tell the other thread about the new item, unless that
-    // thread uses `wait`.
+    // Stores the new item. If the other thread has not taken the previous item yet, returns that item, so
+    // that its memory can be used again. Otherwise returns nullopt: the caller must then tell the other
+    // thread that there is an item, unless that thread uses `wait`.
     std::optional<T> put(T item) {
         std::optional<T> dropped(std::move(item));
         {

@@ -17,7 +17,7 @@ class Queue {
     bool push(T item) {
         if (closed) return false;
         if (reader) {
-            auto kept = reader;  // The reader may close the queue, which deletes `reader`. So call a copy.
+            auto kept = reader;  // call a copy, since the reader may close the queue, which deletes `reader`
             kept(std::move(item));
         } else {
             items.push_back(std::move(item));

@@ -18,8 +18,8 @@ class ReplySender;
 template <class T>
 class ReplyReceiver {
   public:
-    // Returns nullopt if the sender was destroyed or the time is over; timed_out() tells which of them is
-    // true.
+    // Waits for the answer. Returns nullopt if the sender was destroyed without an answer, or if there is no
+    // answer at the time `until`. After a timeout, `timed_out` returns true.
     boost::asio::awaitable<std::optional<T>> wait(Time until = Time::max()) {
         auto kept = state;
         while (!kept->value && !kept->dropped)

@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// Runs a task on the thread of `there`, while the calling task waits on the thread of `here`. The function
-// and its result are moved to the other thread, so they must not refer to data of the thread that they leave.
-// `here` must live longer than the task.
+// Runs `function` as a task on the thread of `there`, and returns its result to the calling task on the
+// thread of `here`. The function must not use data that belong to the calling thread, and its result must not
+// refer to data of the other thread. `here` must live longer than the task.
 template <class Function>
 auto run_on(Runtime& there, Runtime& here, Function function) -> std::invoke_result_t<Function&> {
     using Outcome = typename std::invoke_result_t<Function&>::value_type;

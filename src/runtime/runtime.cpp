@@ -29,8 +29,9 @@ struct Runtime::State {
 
     using Resume = std::move_only_function<void(bool)>;
 
-    // Suspended tasks by number. They are stored here and not in the `Signal` for which they wait. A task may
-    // own that signal, and then each would keep the other alive.
+    // Suspended tasks by number. A `Signal` stores only the number of the task that waits for it. If it
+    // stored the task itself, and the task owned the signal, both would keep each other alive for ever (a
+    // reference cycle).
     struct Waiting {
         Resume resume;
         Time until;
@@ -45,8 +46,8 @@ struct Runtime::State {
     Time simulated_now;
     Time alarm_at = Time::max();
 
-    // From here on, the order of the members matters: `io` destroys tasks, and these still use the members
-    // above.
+    // `io` must come after the members above, because members are destroyed in reverse order: the destructor
+    // of `io` destroys tasks, and these still use the members above.
     asio::io_context io{1};
     asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(io);
     asio::steady_timer alarm;
@@ -114,8 +115,8 @@ Runtime::Runtime(Timing timing) : state(std::make_unique<State>(timing)) {}
 Runtime::~Runtime() {
     state->pool.join();
     for (std::thread& thread : state->threads) thread.join();
-    // Destroys the suspended tasks. Their destructors may wake other tasks, which are either already
-    // destroyed or will be later.
+    // Destroys the suspended tasks. The destructor of a task may wake another task. That does no harm: the
+    // other task no longer runs, and is destroyed as well.
     while (!state->waiting.empty()) auto task = state->waiting.extract(state->waiting.begin());
 }
 

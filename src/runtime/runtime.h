@@ -46,8 +46,8 @@ class Runtime {
     // Starts a task without waiting for it. If it fails, the error is logged. Thread-safe. On the runtime
     // thread, the task begins before this call returns.
     void spawn(Task<> task);
-    // Starts a lambda as a task and stores its captures until the task ends. With `spawn(lambda())`, they
-    // would be destroyed when the task first waits.
+    // Starts a lambda as a task, and stores the lambda's captures until the task ends. Do not write
+    // `spawn(lambda())`: the captures would be destroyed when the task waits for the first time.
     template <std::invocable Function>
     void spawn(Function function) {
         spawn([](Function kept) -> Task<> { co_return co_await kept(); }(std::move(function)));
@@ -66,8 +66,8 @@ class Runtime {
     auto on_thread(Function function) {
         return elsewhere(Elsewhere::own_thread, std::move(function));
     }
-    // Runs `function` in a separate thread and gives it a stop token. When the scope `owner` ends, the token
-    // tells the function to stop:
+    // Runs `function` in a separate thread. The function gets a stop token, which tells it to stop when the
+    // scope `owner` ends:
     // on_thread(tab->scope, [](std::stop_token stop) { ... })
     template <class Function>
     auto on_thread(const Scope& owner, Function function) {

@@ -21,7 +21,7 @@ class Saver {
         return save();
     }
 
-    // `save(version)` in two steps: first remember the new version, then store the newest one.
+    // `save(version)` in two steps: `take` remembers a new version, and `save` stores the newest version.
     void take(T version) {
         newest = std::move(version);
         ++number;

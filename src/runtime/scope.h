@@ -8,9 +8,11 @@
 namespace kq {
 
 // The lifetime of an object, like a tab, a login, a window or the program. Code that starts work for the
-// object also registers here how to stop that work. So it does not have to check all the time whether the
-// work is still wanted. Only the work ends with the scope. Data stay as long as there are references to them.
-// Copies of this object are the same scope. Runtime thread only, except for the token.
+// object also calls `at_end` with a function that stops this work. So the work does not have to check again
+// and again whether the object still exists.
+//
+// Only the work ends with the scope. Data stay as long as there are references to them. A copy of a scope is
+// the same scope. Runtime thread only, except for the token.
 class Scope {
     struct State;
 

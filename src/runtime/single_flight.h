@@ -25,15 +25,15 @@ class SingleFlight {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // While `work` was running, this object may have been reset, for example by a new login, and another
-        // task may have asked the same question. Then the entry in `waiting` belongs to that task and must
+        // This object may have been reset while `work` was running, for example by a new login. If another
+        // task has asked the same question since, the entry in `waiting` belongs to that other task and must
         // stay.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);
         co_return answer;
     }
-    // Call this if the object is used for only one question, which then needs no text.
+    // For an object that always answers the same question, so that the question needs no text.
     Task<T> get(Runtime& runtime, Work work) { return get(runtime, "", std::move(work)); }
 
     bool is_on_its_way(const std::string& question = "") const { return waiting.contains(question); }

@@ -108,8 +108,8 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
                 kept->receiver(TcpStream(std::make_shared<TcpStream::State>(std::move(socket))));
                 return kept->wait();
             }
-            // If the process has too many open files, the connection stays in the queue, and the next
-            // `accept` would fail at once. So wait a moment before the next `accept`.
+            // `accept` fails if the process has too many open files. The new connection then stays in the
+            // queue, and another `accept` would fail at once. So wait a moment before the next try.
             kept->pause.expires_after(milliseconds(100));
             kept->pause.async_wait([kept](const ErrorCode&) { kept->wait(); });
         });

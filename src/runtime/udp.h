@@ -33,7 +33,8 @@ class UdpSocket {
     UdpSocket& operator=(UdpSocket&&) noexcept;
     ~UdpSocket();
 
-    // `receiver` is only needed for a listening socket: pass the `sender` of a received datagram.
+    // `receiver` is the address that gets the datagram. It is only needed for a listening socket: pass the
+    // `sender` of a received datagram.
     void send(std::string_view datagram, std::string_view receiver = {});
     std::uint16_t port() const;  // this socket's own port
 

@@ -68,8 +68,9 @@ Task<WebSocket> WebSocket::accept(Runtime& runtime, TcpStream tcp_stream, LocalR
     stream.read_message_max(largest_message);
     stream.auto_fragment(false);
 
-    // The library wants to parse the request's head itself. But it refuses long heads, and a browser with
-    // many cookies may send one. So it gets a short head with only the necessary lines.
+    // The WebSocket library wants to parse the HTTP request itself, but it refuses long headers, and a
+    // browser with many cookies sends long headers. So the library gets a short request with only the
+    // necessary headers.
     std::string head = "GET / HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n";
     for (std::string name : {"sec-websocket-key", "sec-websocket-version"})
         head.append(name).append(": ").append(request.header(name)).append("\r\n");

@@ -30,9 +30,10 @@ class WebSocket {
     // can read.
     boost::asio::awaitable<std::optional<Message>> read();
 
-    // Sends a message without waiting. If you send much data, first check `under_way`, the number of messages
-    // that the system has not accepted yet. The system accepts some MB before the page reads them. So the
-    // page itself must confirm what it has processed.
+    // Adds a message to the send queue and returns at once. `under_way` returns the number of messages in
+    // this queue: check it before you send much data. An empty queue does not mean that the page has read
+    // everything, because the operating system buffers some MB. Only the page itself can confirm what it has
+    // processed.
     void send(Message message);
     std::size_t under_way() const;
     void on_taken(std::function<void()> work);  // called after each message that the system has accepted

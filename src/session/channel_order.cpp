@@ -11,8 +11,9 @@
 namespace kq {
 namespace {
 
-// Each channel stores the id of the channel above it in "channel_order". Among the subchannels of `parent`,
-// this function replaces the id `order` by `next`. The channel `cid` itself is not changed.
+// Each channel stores in "channel_order" the id of the sibling directly above it. Among the subchannels of
+// `parent`, this function finds the channels that are directly below `order`, and puts them below `next`
+// instead. It skips the channel `cid`.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)
@@ -56,7 +57,7 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    // for each channel, the channels directly below it, in reverse order
+    // for each channel, the siblings that name it in "channel_order", the last one first
     std::map<std::int64_t, std::vector<std::size_t>> below;
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
@@ -77,8 +78,8 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     for (auto next = take_below(0); next; next = take_below(siblings[*next].cid))
         place[*next] = placed.insert(placed.end(), *next);
 
-    // Then come the channels outside the chain, in their given order. Each one waits until the channel above
-    // it has its place.
+    // Then come the channels outside this chain, in the order of `siblings`. Each of them is placed directly
+    // below the channel that its "channel_order" names. So it has to wait until that channel is placed.
     std::priority_queue<std::size_t, std::vector<std::size_t>, std::greater<>> ready;
     for (std::size_t i = 0; i < siblings.size(); ++i) {
         auto above = by_cid.find(siblings[i].order);

@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// This property does not come from the server. It marks a channel to which the user has not subscribed, so
-// the server does not tell who is in it.
+// The program itself adds this property to a channel, not the server. It means that the user has not
+// subscribed to the channel, so the server does not tell who is in it.
 inline constexpr const char* unsubscribed_key = "kq_unseen";
 
 // Each channel has the id of its parent, and the id of the channel directly above it ("channel_order", 0 =

@@ -29,7 +29,7 @@ struct Node {
     Json json;                          // the node as pages get it, without "children"
     std::vector<const Node*> children;  // empty for a client
     std::vector<const Node*> next_children;
-    // position in State::order for a channel, or in the order of arrival for a client
+    // for a channel: its index in `State::order`; for a client: its place in its channel, by time of arrival
     std::size_t position = 0;
     bool is_client = false;
 };
@@ -280,8 +280,9 @@ struct ChannelTree::State {
             channel->family_limit = channel->most_family_clients;
             if (!channel->inherits_family_limit) continue;
             Channel* giver = channel->parent;
-            // This channel's parents form a loop, and each of them may inherit its limit for clients from its
-            // own parent. So go up only a limited number of levels. Otherwise the search might never end.
+            // The parents of this channel form a loop. A channel can inherit the limit for its number of
+            // clients from its parent, so the search for that limit could run in a circle for ever. To avoid
+            // that, go up only a limited number of levels.
             if (channel->ends_loop)
                 for (int i = 0; i < deepest_level && giver->inherits_family_limit; ++i) giver = giver->parent;
             if (giver)
@@ -333,7 +334,8 @@ struct ChannelTree::State {
         }
         if (client.kind == 4 || client.talk_power >= channel.needed_talk_power || words & is_talker)
             words |= can_talk;
-        // A client is shown as talking only if the user could hear it.
+        // Show a client as talking only if the user could hear them: not if they are in another channel, for
+        // example, or if the user's sound is off.
         bool is_near = words & self || (session.own_cid > 0 && session.own_cid == channel.cid);
         if ((session.talking.contains(clid) || client.says_talking) && words & can_talk && is_near &&
             !(words & output_muted) && !user_hears_nothing)
@@ -378,7 +380,8 @@ struct ChannelTree::State {
                 note(client.node,
                      show_client(session, clid, client, channels.at(client.cid), user_hears_nothing));
 
-        // Delete old nodes only now, because the old lists of children have pointed to them until here.
+        // Delete the nodes of removed channels and clients only now: until here, the old lists of children
+        // still contained pointers to these nodes.
         auto remove_unseen = [&](auto& nodes) {
             std::erase_if(nodes, [&](auto& entry) {
                 if (entry.second.round == round) return false;

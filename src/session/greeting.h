@@ -9,7 +9,8 @@ namespace kq {
 struct Greeting {
     std::string welcome_message;
     std::string host_message;
-    // 0 = none, 1 = shown, 2 = the user must confirm it, 3 = it also disconnects the user
+    // what to do with the host message: 0 = nothing, 1 = show it, 2 = the user must confirm it, 3 = show it
+    // and disconnect the user
     std::int64_t host_message_mode = 0;
 };
 

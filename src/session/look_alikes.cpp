@@ -10,7 +10,8 @@ namespace kq {
 namespace {
 
 constexpr std::string_view before_mark = " · ";
-// It would take years of computing to create a unique id that begins with this many chosen letters.
+// How many characters of the user's unique id are shown after the name. It would take years of computing to
+// create an id that begins with the same characters as another user's id.
 constexpr std::size_t mark_length = 10, most_looks = 20'000, longest_name = 100;
 
 // Returns a text that is identical for all texts that look alike.
@@ -30,10 +31,10 @@ std::string skeleton(std::string_view text) {
 }  // namespace
 
 std::string look_of_name(std::string_view name) {
-    // If two names look alike, the program shows a mark after both: a dot and a part of the user's unique id.
-    // Users could write another person's mark into their own name. So ignore everything from such a dot on,
-    // or from a character that looks like it. Then the two names still count as alike, and both get a real
-    // mark.
+    // If two names look alike, the program adds a mark to both: a dot and the beginning of the user's unique
+    // id. To imitate another person, a user could type that person's mark into their own name. So the
+    // comparison ignores the last dot in a name, or a character that looks like this dot, and everything
+    // after it. The two names then still count as alike, and both get a real mark.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

@@ -10,8 +10,8 @@ namespace {
 constexpr const char* preference_file = "audio-prefs.json";
 constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
 
-// Mutes a tab's microphone. Also works if the microphone is closed now and would open later, when the user
-// turns the sound on or is no longer away. Returns false if it was already muted.
+// Mutes a tab's microphone. If the microphone is closed only because the sound is off or the user is away, it
+// now stays muted when the sound is on again or the user comes back. Returns false if it was already muted.
 bool shut_microphone(Session& session) {
     if (session.output_muted) session.mic_muted_before_deafen = true;
     if (auto& saved = session.mute_before_away) return !std::exchange(saved->input, true);
@@ -35,7 +35,8 @@ void mute_all_tabs(TabRegistry& registry) {
         session.microphone_taken_by.clear();
         if (!shut_microphone(session)) continue;
         if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
-        // The active tab is published later, by `finish_change`, when all changes are made.
+        // Publish only the other tabs here. `finish_change` publishes the active tab when all changes are
+        // made.
         if (registry.active != session.id) publish_tab_state(*tab);
     }
 }
@@ -78,7 +79,9 @@ void undeafen(Tab& tab) {
     set_muted_before_deafen(tab, false);
 }
 
-// Returns the tab on which a key opens the microphone again, or null if that tab is gone.
+// Returns the tab on which the microphone was open before the user muted it, and forgets this tab. A key can
+// then open the microphone there again. Returns null if that is not possible, for example because the user
+// has closed the tab or switched to another one.
 std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     auto closed = std::exchange(registry.closed_microphone, std::nullopt);
     auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
@@ -86,8 +89,9 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// If a tab is waiting until the tab `from` gives the microphone back, it now waits for the tab `to` instead.
-// If `to` is empty, it no longer waits. Two tabs never wait for the same tab.
+// A tab can wait for another tab to give the microphone back. If a tab waits for the tab `from`, this
+// function makes it wait for the tab `to` instead. If `to` is empty, it no longer waits. Two tabs never wait
+// for the same tab.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -112,8 +116,8 @@ void turn_sound(TabRegistry& registry, bool deafened) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // New tabs start with the preferred state. If the sound is off in that state, the choice for the
-    // microphone is stored until the user turns the sound on.
+    // New tabs start with the state in `preferred`. If the sound is off in that state, the microphone is
+    // muted anyway. So store separately whether the user wants it to be muted when they turn the sound on.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -180,12 +184,12 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // If a third tab has taken the microphone from `taker`, wait until that third tab gives it back.
+        // If a third tab has taken the microphone from `taker`, this tab now waits for that third tab.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // If the user was away on `taker`, nobody could hear them there. So do not open the microphone on a
-        // tab where people would suddenly hear them.
+        // If the user was away on `taker`, nobody could hear them. Do not open the microphone on this tab
+        // now, because people here would suddenly hear them.
         if (taker_away && !session.away) continue;
         if (auto& saved = session.mute_before_away) saved->input = false;  // applies when the user comes back
         if (session.away || session.output_muted) continue;
@@ -207,8 +211,8 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
 void return_microphone_until_login(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
-    // Find the tab on which people heard the user last. Since then, the microphone may have moved through
-    // several tabs that have not reached their servers.
+    // Find the tab on which people heard the user last. `taker` may have taken the microphone directly from
+    // that tab, or from other new tabs that have never reached their servers.
     for (std::string id = taker.session.id; !id.empty();) {
         auto before = std::ranges::find_if(
             tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
@@ -218,8 +222,8 @@ void return_microphone_until_login(Tab& taker) {
         if (!session.is_connected() && !session.connected_once)
             continue;  // nobody has heard the user on this tab, either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // The tab that was found gets the microphone back. If the user closes that tab, `taker` gets the
-        // microphone again.
+        // Give the microphone back to the tab that was found. If the user closes that tab, `taker` gets the
+        // microphone.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;

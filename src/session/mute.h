@@ -8,17 +8,19 @@ namespace kq {
 // tabs, because users who want to be silent must not be heard anywhere. If there is no tab, only the
 // preference changes.
 void set_input_muted(TabRegistry& registry, bool muted);
-// For keys and the tray icon, where the user may not see which tab is active. Opens the microphone on the tab
-// where it was before the user muted it. If they have switched to another tab since, it opens on the active
-// tab.
+// Opens the microphone again after the user has muted it, on the tab where it was open before. If the user
+// has switched to another tab since, it opens on the active tab. This function is for keys and the tray icon,
+// where users may not see which tab is active.
 void open_microphone_again(TabRegistry& registry);
 // Turns the sound of the active tab off or on. While it is off, the tab's microphone is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
 
 // Called when the user presses the key that turns the sound off or on. "Off" turns off the sound of the
-// active tab and mutes the microphone on all tabs. "On" restores both. But a microphone on another tab stays
-// muted if the user has also muted it separately, or has switched to another tab since. While the user is
-// away on the active tab, that tab does not change: its sound is off until they come back.
+// active tab, and mutes the microphone on all tabs. "On" restores both. But a microphone on another tab stays
+// muted if the user has also muted it separately, or has switched to another tab since.
+//
+// If the user is away on the active tab, the key does not change that tab: its sound stays off until the user
+// comes back.
 void turn_sound_by_key(TabRegistry& registry, bool off);
 bool is_away(const TabRegistry& registry);  // whether the user is away on the active tab
 
@@ -27,21 +29,24 @@ bool is_away(const TabRegistry& registry);  // whether the user is away on the a
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
 void keep_microphone(const Tab& taker);  // `taker` will never give the microphone back
-// Call this when a tab is opened again while the user talks on another tab. `taken_by` is the tab that took
-// the microphone from the reopened tab before. It will give the microphone back to the reopened tab.
+// Call this after a tab was closed and opened again while the user talks on another tab. `taken_by` is the
+// tab that had taken the microphone from the closed tab. When `taken_by` gives the microphone back, the
+// reopened tab gets it.
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
-// The tab is still trying to reach its server. Until it has, the user talks on the tab where they talked
-// before.
+// Call this if `taker` has taken the microphone, but cannot reach its server. The microphone goes back to the
+// tab where the user talked before, so that people there can hear them again.
 void return_microphone_until_login(Tab& taker);
 
 // `mute_for_away` turns off the microphone and the sound when the user goes away. `restore_mute_after_away`
-// restores both when the user comes back, but not a microphone that another tab has taken since. Call it with
-// `force` = false when a connection ends: it then changes nothing unless the user was away.
+// restores both when the user comes back. But if another tab has taken the microphone meanwhile, the
+// microphone stays muted here. When a connection ends, use `force` = false: the function then changes nothing
+// if the user was not away.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 
 Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state);
-// If the file is damaged, the microphone is muted.
+// Reads which mute state the user has chosen last. If the file with this choice is damaged, the microphone is
+// muted.
 MuteState load_mute_preference(const fs::path& data_dir);
 
 }  // namespace kq

@@ -15,8 +15,9 @@ std::string client_node_id(std::int64_t clid);
 std::optional<std::int64_t> channel_of_node(std::string_view node);
 std::optional<std::int64_t> client_of_node(std::string_view node);
 
-// Returns the text without its prefix "ch-" or "u-", even if the rest is not a number. If a request can only
-// mean a channel or only a client, it may leave the prefix out: "12" or "7".
+// Removes the prefix "ch-" or "u-" from an id, if there is one. Requests that can only mean a channel, or
+// only a client, accept the id with or without its prefix: "ch-12" or "12". The rest of the text may be
+// anything, not only a number.
 std::string_view bare_channel_id(std::string_view text);
 std::string_view bare_client_id(std::string_view text);
 

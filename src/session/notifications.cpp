@@ -177,8 +177,8 @@ void client_entered(Tab& tab, const Command& entry) {
         log_client_entered(tab, clid, from, to, entry.params);
 }
 
-// Whether the user's own client leaves the server. The connection then ends in a moment, and its task reports
-// the reason.
+// Whether this notification means that the user's own client leaves the server. The connection then ends a
+// moment later, and the connection's task reports the reason.
 bool is_own_end(const Session& session, const Command& entry) {
     auto clid = number(entry, "clid");
     return entry.name == "notifyclientleftview" && clid == session.own_clid && clid >= 1 &&
@@ -333,9 +333,10 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyconnectioninforequest", statistics_requested},
 };
 
-// Whether pages must get the new state of the session after this notification. Publishing it takes time,
-// because the program goes through the whole channel tree. So during a login, the list of channels alone is
-// not published. Pages get the tree once, when it also contains the people.
+// Whether the program must publish the session's new state after this notification, so that the pages get it.
+// That takes time, because the program goes through the whole channel tree. During a login, the list of
+// channels arrives before the people. So the program does not publish it separately, but together with the
+// people.
 bool is_for_pages(const Session& session, const Command& entry) {
     if (entry.name == "notifyclientpoke" || entry.name == "notifyconnectioninforequest") return false;
     if (entry.name == "channellist" || entry.name == "notifychannellist") return session.is_connected();

@@ -72,8 +72,8 @@ void publish(Tab& tab, bool whole) {
     emit_tab_event(tab, "connection:on-server-info-changed", {{"serverInfo", std::move(info)}});
 }
 
-// Limits how often a tab is published. With thousands of channels, each publication takes long here and in
-// the pages. If one directly followed the other, there would be no time for other work.
+// Limits how often a tab's state is sent to the pages. With thousands of channels, each update takes long,
+// here and in the pages. Without pauses between the updates, there would be no time for other work.
 struct Pace {
     Debouncer news;
     Time rests_until{};
@@ -111,7 +111,8 @@ void publish_whole_session(Tab& tab) {
 void publish_tab_state(Tab& tab) {
     publish_session_state(tab);
     if (!tab.session.is_connected()) return;
-    // Tasks start in the order in which they are created, so the server gets the changes in the right order.
+    // The server gets several changes in the right order, because tasks start in the order in which they are
+    // created.
     tab.registry.runtime.spawn([kept = tab.shared_from_this(), flags = mute_flags(tab.session)]() -> Task<> {
         auto reply = co_await send_request(kept, "clientupdate", flags);
         if (!reply) log_warning("mute sync failed: " + reply.error().text);

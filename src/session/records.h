@@ -15,9 +15,9 @@ std::string limited_text(const std::string& text);
 
 constexpr std::size_t most_records = 65'536;  // more than any server holds: client ids have 16 bits
 
-// Stores the server's data about its channels, clients or groups, in the order of their arrival. Each id
-// occurs only once. If there are more than 64 MiB of data, the rest is dropped. All changes go through this
-// class, so that the channel tree knows which records have changed.
+// Stores the properties of a server's channels, clients or groups, in the order of their arrival. Each id
+// occurs only once. If there are more than 64 MiB of data, the rest is dropped. Each change increases a
+// revision number, so that the channel tree knows which records have changed.
 class RecordList {
   public:
     struct Record {

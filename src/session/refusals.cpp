@@ -18,8 +18,9 @@ struct Meaning {
     std::string_view key;  // the key of our own text for pages, if the server's text is exactly `words`
 };
 
-// The meanings of the errors that servers send. The number decides. But some servers use other numbers: if
-// the number is unknown, use the first row whose words are in the server's text.
+// The meanings of the errors that servers send. The program first searches for the row with the server's
+// error number. But some servers use other numbers. If there is no such row, the program uses the first row
+// whose words are in the server's text.
 constexpr Meaning meanings[] = {
     {520, "invalid server password", refusal::password, "refusal.serverPassword"},
     {768, "invalid channelid", refusal::channel, "refusal.channelUnknown"},
@@ -120,8 +121,8 @@ Error server_error(const PropertyMap& line) {
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
     error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
-    // Search for the kind of error again. The text now also contains `detail`, and some servers name the
-    // reason only there.
+    // Some servers name the reason of an error only in `detail`. The error's text now contains `detail`, too,
+    // so determine the kind of error again.
     error.kind = refusal_kind(error);
     return error;
 }

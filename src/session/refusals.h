@@ -12,7 +12,7 @@ namespace kq {
 namespace refusal {
 constexpr std::string_view nothing_there = "nothing-there";
 constexpr std::string_view nothing_changed = "nothing-changed";  // the server already had all of these values
-constexpr std::string_view exists = "exists";                    // an identical entry already exists
+constexpr std::string_view exists = "exists";                    // the server already has an identical entry
 constexpr std::string_view name_taken = "name-taken";
 constexpr std::string_view not_allowed = "not-allowed";
 // The server refuses this user, whatever they request.

@@ -64,13 +64,13 @@ struct TabRegistry {
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // the active tab's connection id
     std::optional<std::string> transmit;     // the tab on which the user talks
-    // The tab on which the microphone was open before the user muted it, and the tab that was active at that
-    // moment.
+    // Remembers where the microphone was open when the user muted it: the microphone's tab, and the tab that
+    // was active then. A key can later open the microphone there again.
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;
-        // The user has pressed the key that turns off the sound, which has also muted the microphone. The
-        // same key will turn on both.
+        // True if the user has muted the microphone with the key that turns off the sound. The same key then
+        // turns the sound and the microphone on again.
         bool with_sound = false;
         auto operator<=>(const ClosedMicrophone&) const = default;
     };

@@ -11,7 +11,7 @@ std::string own_server_id(Tab& tab, std::string told) {
     if (key.empty() || told.empty()) return told;
     auto name = file_name_from(told);
     auto owner = ids.find(name);
-    // If no known server has used this id before, look at the other open tabs, too. One of them may be
+    // If the id does not belong to a known server, also look at the other open tabs: one of them may be
     // connected to another server that uses the same id.
     auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
         auto& other_key = other->of<ProvenServer>().key;

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// Stores which server was the first to use an id. The key is `file_name_from` of the id, the value is the
-// server's permanent key.
+// For each unique id, the first server that has used it. The map's key is the id, converted by
+// `file_name_from`. The value is the permanent key of that server.
 using ServerIds = std::map<std::string, std::string>;
 
 // What the connection knows about the server before the server sends any data about itself.
@@ -17,9 +17,10 @@ struct ProvenServer {
     ServerIds ids;
 };
 
-// A server chooses its own unique id, and the program uses that id for much: for icons, for example, and to
-// decide who hears a whisper. If a server uses the id of another one, this function adds the id of the
-// server's own key to it.
+// Returns the id under which the program knows a server. `told` is the unique id that the server reports. A
+// server can report any id, also that of another server. But the program uses the id for icons, for example,
+// and to decide who hears a whisper. So if `told` already belongs to another server, this function adds a
+// text that is made from the server's own permanent key.
 std::string own_server_id(Tab& tab, std::string told);
 
 }  // namespace kq

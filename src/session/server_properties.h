@@ -12,8 +12,8 @@ namespace kq {
 void apply_server_properties(Tab& tab, const PropertyMap& properties);
 void reset_server_properties(Session& session);  // for a new login
 
-// Applies the list of clients that is requested after a login. If a client has already sent newer data about
-// itself, those are kept.
+// Applies the list of clients that the program requests after a login. If the server has already sent newer
+// data about a client, the newer data are kept.
 void apply_client_list(Tab& tab, const std::vector<PropertyMap>& clients);
 
 std::string license_class_code(std::int64_t license_class);  // "none", "NPG", "CGL", "ATHP", "ATS"

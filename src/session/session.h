@@ -144,7 +144,8 @@ struct Tab : std::enable_shared_from_this<Tab> {
         return kept.state;
     }
 
-    // The data that pages already have. `publish_session_state` updates them.
+    // The tab's data as the program has last sent them to the pages. `publish_session_state` compares them
+    // with the new state, so that it sends only changes.
     ChannelTree tree;
     Json last_state;
     Json last_server_info;

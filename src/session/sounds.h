@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// Returns the sound pack's event for a notification, or "" if there is no sound. Call this before the
-// notification changes the session. `suppressed`: the user was just moved, so that many people seem to join
-// or leave.
+// Returns which sound of the sound pack belongs to a notification, such as "server.edited"; "" = none. Call
+// this before the notification changes the session. Set `suppressed` if the user was just moved to another
+// channel: many people then only seem to join or leave, and must not cause sounds.
 std::string_view sound_event_key(const Session& session, const Command& notification, bool suppressed);
 
 }  // namespace kq

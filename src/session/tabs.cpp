@@ -26,8 +26,9 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     session.output_muted = preferred.output_muted;
     session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     if (has_other_tabs) {
-        // If the user is away on the active server, they are not away on the new one. So the new tab uses the
-        // user's own choice, and not the state that "away" has caused.
+        // If the user is away on the active server, the sound is off there for that reason. They are not away
+        // on the new server. So the sound is off on the new server only if the user has turned it off
+        // themselves.
         if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
     }
@@ -73,8 +74,9 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // The event about the tabs must already contain the new state of the microphone. Pages may need long to
-    // draw another tab, and would show the old state until a second event arrived.
+    // First decide on which tab the microphone is open, because the event about the tabs contains that. If a
+    // second event reported it, pages could show the old state for a while, since drawing another tab may
+    // take long.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

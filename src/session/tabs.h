@@ -14,8 +14,8 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 // active, the last tab in the list becomes active.
 void close_tab(TabRegistry& registry, const std::string& id);
 
-// Call this after tabs were opened, closed, activated or set to away. It informs the pages, and decides on
-// which tab the user talks now.
+// Decides on which tab the user talks now, and sends the list of tabs to the pages. Call this after tabs were
+// opened, closed, activated or set to away.
 void publish_tabs(TabRegistry& registry);
 Json connections_snapshot(const TabRegistry& registry);
 

@@ -48,7 +48,7 @@ enum : unsigned {
     camera_live = 1 << 10,
     screen_live = 1 << 11,
     recording = 1 << 12,
-    looks_like_another = 1 << 13,  // not in "flags", because the name shows it
+    looks_like_another = 1 << 13,  // not in "flags", because the client's name gets a mark instead
 };
 }  // namespace client_flag
 

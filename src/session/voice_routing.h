@@ -29,7 +29,8 @@ Json microphone_json(const TabRegistry& registry);
 // Sends one frame of the user's voice to the server on which they are talking.
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame);
 
-// The largest number of people and channels that fit into one packet together with the voice.
+// How many people and channels a whisper can have at most: their ids must fit into one packet together with
+// the voice.
 constexpr std::size_t most_whisper_people = 255, most_whisper_channels = 32;
 
 // Returns the tab whose server hears the user, or would hear them if they opened the microphone now. Null =

@@ -9,12 +9,13 @@ namespace {
 
 constexpr std::size_t seconds_until_rest = 2;
 constexpr std::size_t seconds_until_large_portions = 5;
-// During a long silence, the queue keeps only this much of the newest sound. When the user speaks again, it
-// is sent as well, so that the first word is complete. Listeners buffer the same amount before they play
-// anything, so it causes no delay.
+// During a long silence, the queue contains only the last 100 ms of sound. When the user speaks again, this
+// sound is sent first, so that the beginning of the first word is not missing. That causes no delay, because
+// listeners also buffer 100 ms before they play anything.
 constexpr std::size_t first_ms = 100;
-// The share of a channel's peak that is left after a second. Peaks must fade, because one may have been the
-// click of a plug.
+// The queue remembers the highest peak of each channel. This is the part of the peak that is left after a
+// second. Peaks must fade, because a single loud click, for example when a cable is plugged in, would
+// otherwise count for ever.
 constexpr float fading = 0.5f;
 
 }  // namespace
@@ -24,8 +25,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
     if (std::exchange(rate, format.rate) != format.rate) queue.clear();
     std::size_t channels = std::max(format.channels, 1u);
     if (resting) {
-        // If a voice opens the microphone, the sound just before it is needed. If a key opens it, that sound
-        // is not.
+        // If the microphone opens because the user speaks, the sound from just before is sent, too. If it
+        // opens because the user presses a key, that sound is not needed.
         std::size_t wanted = of_interest > 0 ? rate * first_ms / 1000 : 0;
         std::size_t kept = wanted - std::min(wanted, samples.size() / channels);
         queue.drop(queue.size() - std::min(kept, queue.size()));
@@ -59,8 +60,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
 
     resting = dull > seconds_until_rest * rate;
     gap |= resting;
-    // An infinite `of_interest` means that no sound may open the microphone. So delete this sound: nobody may
-    // hear it, even if the user opens the microphone next.
+    // An infinite `of_interest` means that the microphone is closed, and that no sound may open it. So delete
+    // the sound of this time. Nobody may hear it, even if the user opens the microphone next.
     if (resting && std::isinf(of_interest)) queue.clear();
     bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();

@@ -18,23 +18,26 @@ namespace kq {
 // thread sleep. It then stores only the last moments, in which the next word may have begun.
 class CaptureQueue {
   public:
-    // Adds sound without allocating memory. Only samples that are at least as loud as `of_interest` are
-    // relevant: with 0 all samples are relevant, with infinity none. Returns false if there has been no
-    // relevant sound for five seconds. The microphone may then deliver larger blocks, which saves processor
-    // time.
+    // Adds sound without allocating memory. Samples are relevant if they are at least as loud as
+    // `of_interest`: 0 = all samples are relevant, infinity = none.
+    //
+    // Returns false if there has been no relevant sound for five seconds. To save processor time, the caller
+    // may then let the microphone deliver larger blocks.
     bool push(std::span<const float> samples, AudioFormat format, float of_interest);
 
     struct Sound {
         std::vector<float> samples;  // mono
         std::uint32_t rate = 48000;
-        bool after_gap = false;  // some sound between the last block and this one is missing
+        bool after_gap = false;  // some sound between the previous block and this one was dropped
     };
     // Waits for at least 20 ms of sound and returns all sound in the queue. After a timeout it returns no
     // samples.
     void take(Sound& sound, std::chrono::milliseconds patience);
     void close();  // ends the waiting in take()
 
-    void clear();  // call this if the device was closed, since its next sound does not continue this one
+    // Deletes all sound. Call this when the microphone is closed, because its old sound must not be joined
+    // with the sound of the next microphone.
+    void clear();
 
     // returns how many samples were lost since the last call, because they arrived too fast
     std::size_t take_lost();

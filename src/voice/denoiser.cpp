@@ -8,8 +8,9 @@ extern "C" {
 #include "rnnoise.h"
 }
 
-// Functions that the denoiser's code needs from the program. That code was WebAssembly and was converted to
-// C. It is trusted and has a fixed memory, so an error in it can only mean a broken build.
+// The denoiser was built as WebAssembly, and that was converted to C. The converted code calls these
+// functions of the program. It is trusted and its memory has a fixed size. So an error in it can only mean
+// that the build is broken, and the program aborts.
 extern "C" {
 void kq_rnnoise_is_broken(wasm_rt_trap_t) {
     std::abort();
@@ -20,7 +21,7 @@ struct w2c_a {
 };
 u32 w2c_a_a(w2c_a*, u32) {
     return 0;
-}  // refuses the module's request for more memory
+}  // refuses the denoiser's request for more memory
 void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
     wasm_rt_memory_t& memory = *host->memory;
     if (std::uint64_t(to) + count > memory.size || std::uint64_t(from) + count > memory.size) std::abort();
@@ -31,7 +32,7 @@ void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
 namespace kq {
 namespace {
 
-// The build of the module has shortened its names to single letters.
+// The WebAssembly build has shortened the names of the denoiser's functions to single letters.
 constexpr auto& initialise_module = w2c_rnnoise_d;
 constexpr auto& create_network = w2c_rnnoise_f;
 constexpr auto& allocate = w2c_rnnoise_g;

@@ -47,7 +47,8 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    bool sounds = true;  // true, because the rest of the last block may still contain sound
+    // stays true if only the rest of the previous block is played, since it may contain sound
+    bool sounds = true;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
             std::array<float, 480> left_block, right_block;
@@ -95,8 +96,9 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = microphone_in_use;
-    // With push-to-talk, users need no protection from a new microphone that is not muted: others hear
-    // nothing until the user presses the key.
+    // If the user has muted their microphone in the system's mixer, and another microphone replaces it,
+    // others could suddenly hear the user. With push-to-talk the program does not have to prevent that,
+    // because others hear nothing until the user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -111,9 +113,9 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
         other_input |= microphone_wanted && !input && !chosen.input.empty();
         other_output |= !output && !chosen.output.empty();
     }
-    // If the user has chosen another microphone, the loudspeaker plays on without a break, and the other way
-    // round. If the user requests a restart of the devices without choosing others, something is wrong with
-    // them, so open both again.
+    // If the user has chosen another microphone, open only the microphone again, so that the loudspeaker
+    // plays on without a break. The same is true for another loudspeaker. If the user has chosen neither,
+    // they have restarted the devices because something is wrong with them. So open both again.
     if (is_told) {
         const bool both = !other_input && !other_output;
         other_input |= both;
@@ -127,25 +129,27 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     if (were_lost) reopen_at.reset();
     if (other_input || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
     microphone_was_wanted = microphone_wanted;
-    // While no microphone is needed, the program only plays its own sounds. The device may sleep between
-    // them.
+    // While no microphone is needed, the program only plays its own sounds. The loudspeaker may sleep between
+    // these sounds.
     if (output) output->allow_sleep(!microphone_wanted);
 }
 
-// Keeps track of the microphone that records the user. If they unplug it, another one may replace it without
-// their knowledge. But if they have just plugged in a microphone, they expect it to be used.
+// Finds out which microphone records the user now, and whether they know that. If they unplug their
+// microphone, the system may replace it by another one without their knowledge. But if they have just plugged
+// in a microphone, they expect the program to use it.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
     if (input && unplugged_microphone.empty()) spoken_into = microphone_in_use;
-    // If there are no devices at all, the sound server has ended. The user has not unplugged the microphones.
+    // If there are no devices at all, the sound server has ended. That does not mean that the user has
+    // unplugged their microphone, so change nothing.
     if (devices.inputs.empty() && devices.outputs.empty()) return;
     const std::set<std::string> microphones = plugged_in(devices);
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // There is no microphone that can be used now, so the next one will be new to the user. It may
-        // already be plugged in, because the system needs a moment to make it the default. So remove
-        // unplugged microphones from `known_microphones`, but do not add any yet.
+        // No microphone can be used now, so the user will not know the one that is used next. It may already
+        // be plugged in, because the system needs a moment to make it the default device. So do not add any
+        // microphone to `known_microphones` now, and only remove the unplugged ones.
         std::erase_if(known_microphones, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }
@@ -153,16 +157,17 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     auto several = devices.microphones.find(device);
     auto before = std::exchange(microphone_in_use,
                                 several == devices.microphones.end() ? device : several->second.front());
-    // If the user takes a laptop out of its dock, several microphones disappear one after another.
-    // `unplugged_microphone` is the one that the user knows, because they last spoke into it.
+    // If the user takes a laptop out of its dock, several microphones disappear one after another, and each
+    // is replaced by the next. The user only knows the first of them, into which they have spoken last. So
+    // the warning must name that one, `unplugged_microphone`.
     if (before != microphone_in_use)
         unplugged_microphone =
             spoken_into != microphone_in_use && earlier.contains(microphone_in_use) ? spoken_into : "";
     if (microphones.contains(unplugged_microphone)) unplugged_microphone.clear();
 
-    // Find out whether the user has chosen the new microphone. This is likely if the old one is still plugged
-    // in. But if the new one was plugged in less than three seconds ago, the sound server has probably just
-    // made it the default by itself.
+    // Find out whether the user has chosen the new microphone themselves. If the previous one is still
+    // plugged in, they probably have. But if the new one was plugged in less than three seconds ago, the
+    // sound server has probably made it the default device by itself.
     const bool is_chosen =
         microphones.contains(before) && (is_told || now - there_since[microphone_in_use] > seconds(3));
     if (silenced && before != microphone_in_use && !is_chosen) {

@@ -44,9 +44,9 @@ class PlaybackFeed {
 std::string choose_device(const std::vector<std::string>& devices, const std::string& default_device,
                           const std::string& id, const std::string& stored_name);
 
-// Keeps the loudspeaker open all the time, and the microphone while it is needed. When the settings or the
-// devices change, it opens streams again if necessary. If the chosen device is plugged in again, it is used
-// again.
+// Opens the user's sound devices: the loudspeaker all the time, and the microphone only while it is needed.
+// Opens them again if the settings or the devices have changed. If the chosen device was unplugged and is
+// plugged in again, the program switches back to it.
 class DeviceStreams {
   public:
     using Time = std::chrono::steady_clock::time_point;
@@ -56,8 +56,9 @@ class DeviceStreams {
 
     // Call this when the list of devices or the default devices have changed.
     void devices_changed() { look_again = true; }
-    // Call this after each change, and twice a second. A new `generation` means that the user wants to
-    // restart the devices. `connected`: others can hear the microphone.
+    // Opens and closes the devices as needed. Call this after each change, and twice a second. A new value of
+    // `generation` means that the user has chosen other devices, or wants to restart them. `connected` means
+    // that others can hear the microphone.
     void update(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
                 Time now);
 
@@ -67,9 +68,9 @@ class DeviceStreams {
     bool microphone_runs() const { return input && input->runs(); }
 
     // Users can mute their microphone in the system's mixer. If another microphone then replaces it, the new
-    // one is not muted there, and others could suddenly hear the user. So `waits_for_switch` returns true,
-    // and the new microphone stays closed until the program has muted the user itself and calls
-    // `switch_is_off`.
+    // one is not muted there, and others could suddenly hear the user. To prevent that, the new microphone
+    // stays closed, and `waits_for_switch` returns true. The caller must then mute the user in the program
+    // itself, and call `switch_is_off` after that.
     bool is_muted_in_mixer() const { return muted; }
     bool waits_for_switch() const { return waits; }
     void switch_is_off() { waits = false; }
@@ -88,8 +89,9 @@ class DeviceStreams {
   private:
     struct Choice {
         std::string input, output;
-        // When a default device changes, the sound server moves streams to it, even if the user has chosen
-        // another device in this program. So these streams must be opened again.
+        // The system's default devices. If one of them changes, the sound server moves the program's streams
+        // to the new default device, even if the user has chosen another device in the program. So the
+        // streams must then be opened again.
         std::string default_input, default_output;
         bool operator==(const Choice&) const = default;
     };
@@ -122,12 +124,12 @@ class DeviceStreams {
     // been unplugged since. The names are those that users see. One device may have several microphones.
     std::set<std::string> known_microphones;
     std::string microphone_in_use,
-        spoken_into;  // the current microphone, and the last one that was open for some time
+        spoken_into;  // the current microphone, and the one into which the user has probably spoken last
     // The user has unplugged this microphone, and may not know that another one has replaced it.
     std::string unplugged_microphone;
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
-    bool silenced = false;  // whether others would hear the user if `muted` were false
+    bool silenced = false;  // others do not hear the user only because `muted` is true
     // The user had muted this microphone in the system's mixer, and then another one has replaced it. The new
     // one is not muted there, so the program mutes the user itself.
     std::string replaced_microphone;

@@ -14,8 +14,8 @@ namespace {
 // are sent, too, all at once. Listeners buffer 100 ms before they play, so this causes no delay.
 constexpr std::size_t frames_before_opening = 4;
 
-// After a whisper, the channel does not hear the microphone for this many frames. Users release the whisper
-// key during their last word, and some headsets also deliver that word late.
+// After a whisper, the program sends nothing to the channel for this many frames. Users release the whisper
+// key during their last word, and some headsets also deliver that word late. The channel must not hear it.
 constexpr int frames_after_whisper = 25;
 
 }  // namespace
@@ -53,8 +53,8 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
         std::array<float, chunk_samples> clean;
         std::ranges::copy(chunk, clean.begin());
         voice = clamp_finite(denoiser.process(clean), voice, 1.0f);
-        // The denoiser's output is one block late. So it is mixed with the previous noisy block, because a
-        // mix with the newest one would sound hollow.
+        // The denoiser returns each block of sound one block late. So mix its output with the previous noisy
+        // block, which contains the same moment. A mix with the newest block would sound hollow.
         if (strength > 0) {
             float share = std::sqrt(strength);
             for (std::size_t i = 0; i < chunk_samples; ++i)
@@ -79,11 +79,12 @@ void Microphone::begin_frame() {
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
     if (spurt && spurt->whisper && !controls.whisper) after_whisper = frames_after_whisper;
-    // If the user has released the push-to-talk key, the pause after a whisper is over. When they press it
-    // again, they want everybody to hear them.
+    // After a whisper, the program sends nothing to the channel for a moment. If the user has released the
+    // push-to-talk key, end this pause: when they press the key again, they want everybody to hear them.
     if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
-    // First end the current speech, and then let the gate decide. Otherwise a word for one audience would
-    // keep the gate open for another audience.
+    // If the user now talks to another audience, end their speech for the previous audience first, and only
+    // then ask the gate whether the microphone is open. Otherwise a word for the previous audience would keep
+    // the gate open for the new one.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));

@@ -20,8 +20,9 @@ constexpr std::size_t chunk_samples = 480;  // 10 ms at 48 kHz
 constexpr std::size_t frame_samples = 960;  // 20 ms, which is one packet
 using Frame = std::array<float, frame_samples>;
 
-// Besides the loudness of the voice, these values decide whether a frame of sound is sent, and to whom: held
-// keys, the connection, and a sound file that is sent along with the voice.
+// Values that decide whether a frame of sound is sent, and to whom: the keys that the user holds, the
+// connection, and a sound file that is sent along with the voice. The loudness of the voice also matters, but
+// is measured separately.
 struct TalkControls {
     bool can_transmit = false;
     bool ptt_held = false;
@@ -35,8 +36,8 @@ struct TalkControls {
 struct MicrophoneFrame {
     float level = 0;  // 0 to 100, as shown to the user
     std::vector<UplinkFrame> packets;
-    // The sound that others hear. The last entry is this frame. The entries before it are earlier frames that
-    // are only sent now.
+    // The frames that are sent now; empty = others hear nothing. The last one is the current frame. Before it
+    // there can be earlier frames, which were held back until the microphone opened.
     std::vector<Frame> sent;
 };
 

@@ -25,8 +25,8 @@ constexpr std::size_t fade = 120;              // 2.5 ms, to fade a word out wit
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both channels
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s of silence
-// How long a sound waits if the loudspeaker is still starting. If the sound were played later, it would only
-// confuse the user.
+// If the loudspeaker is still starting, the program's own sounds wait for it, but at most this long. Later
+// they would only confuse the user.
 constexpr seconds longest_without_loudspeaker{5};
 
 float soft_clip(float sample) {
@@ -168,7 +168,7 @@ std::set<std::uint16_t> Mixer::talking_clients(const std::string& connection_id)
 void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                              const ClientAudio& change) {
     Client& client = connections[connection_id].clients[client_id];
-    // This limit only keeps the factor finite. Any volume near it is much too loud.
+    // This limit only prevents an infinite volume. Even much lower volumes are far too loud.
     if (change.volume) client.volume = float(clamp_finite(*change.volume, 0.0, 1e6) / 100);
     if (change.muted) client.muted = *change.muted;
     if (change.position) client.position = *change.position;

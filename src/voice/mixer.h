@@ -117,8 +117,9 @@ class Mixer {
     std::map<std::string, Connection> connections;
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
-    std::size_t speaking = 0;           // samples until the last announcement ends
-    std::optional<Time> untaken_since;  // since when sounds have been waiting for a loudspeaker
+    std::size_t speaking = 0;  // samples until the last announcement ends
+    // since when sounds have been waiting because no loudspeaker plays them
+    std::optional<Time> untaken_since;
 };
 
 }  // namespace kq

@@ -38,9 +38,9 @@ class Playback {
              std::array<float, 480>* recorded, bool needs_silence);
     void woken() { silent_chunks = 0; }  // call this when the loudspeaker no longer rests
 
-    // Decodes packets and detects who has stopped talking, on the calling thread, until `stop` is called.
-    // Calls `then` in each round. There are at least ten rounds a second while `mix` is called with
-    // `needs_silence`.
+    // Runs on the calling thread until `stop` is called. It decodes the packets that arrive, regularly finds
+    // out who has stopped talking, and calls `then` in each round. While `mix` is called with
+    // `needs_silence`, there are at least ten rounds a second.
     void run(const std::function<void()>& then = [] {});
     void stop();  // may be called on any thread
 

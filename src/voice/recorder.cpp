@@ -32,9 +32,9 @@ void Recorder::Side::clear() {
     gap = gap_end = 0;
 }
 
-// Makes room for the next `count` samples of this track. With them, the track should be `due` samples long.
-// If it would be shorter, some sound is missing, so silence is added first in its place. Returns false if the
-// recording is full.
+// Makes room for `count` new samples at the end of this track. `due` is the length that the track should have
+// with these samples. If it would be shorter, some sound is missing, so silence is added before the new
+// samples. Returns false if the recording is full.
 bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     std::size_t missing = due - std::min(due, samples.size() + count);
     if (missing < shortest_gap) missing = 0;
@@ -84,7 +84,8 @@ std::vector<std::uint8_t> Recorder::stop() {
     return encode_wav(take);
 }
 
-// Returns how many samples each side should have now, if its last `count` samples have just arrived.
+// Returns how long the track of each side should be now, in samples. The recording begins with the first
+// call: at the moment when the first of its `count` samples was recorded.
 std::size_t Recorder::due_at(Time now, std::size_t count) {
     if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
     auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();
@@ -96,8 +97,8 @@ void Recorder::add_said(std::span<const Frame> sent, Time now) {
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, frame_samples);
     if (!said.make_room(frame_samples, due)) return;
-    // Only the last frame is new. The others were held back until now, and silence was recorded in their
-    // place, so remove that silence.
+    // Only the last frame in `sent` is new. The earlier frames were held back until the microphone opened,
+    // and silence was recorded in their place. So remove that silence first.
     std::size_t held_back = sent.size() > 1 ? (sent.size() - 1) * frame_samples : 0;
     auto& samples = said.samples;
     samples.resize(samples.size() - std::min(held_back, samples.size()));
@@ -110,7 +111,8 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
     if (!running) return;
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, chunk.size());
-    // After a pause, a loudspeaker may request sound again for a time that is already recorded.
+    // After a pause, a loudspeaker may request sound for a time that is already recorded. Do not record that
+    // time twice.
     is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
     if (is_repeated) return;
     if (!heard.make_room(chunk.size(), due)) return;
@@ -121,7 +123,8 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
 
 std::vector<std::int16_t> Recorder::samples_from(std::size_t first) {
     std::unique_lock guard(lock);
-    // The sound of the two sides arrives at different times, so the end of the recording may still change.
+    // The sound of the two sides arrives at different times, so the last part of the recording may still
+    // change. Return only the part before it.
     std::size_t length = std::max(said.samples.size(), heard.samples.size());
     std::size_t end = std::min(length - std::min(length, unsettled), first + 10 * second);
     auto part = [&](const std::vector<std::int16_t>& side) {

@@ -29,8 +29,8 @@ class Recorder {
     std::vector<std::uint8_t> stop();
     bool is_running() const { return running; }
 
-    // Call this for each frame of the microphone, with all frames that were sent at its end. No frames mean
-    // that the user was silent.
+    // Call this for each frame of the microphone. `sent` contains the frames that were sent when this frame
+    // was complete: none if the user was silent, and several if earlier frames were held back until now.
     void add_said(std::span<const Frame> sent, Time now);
     void add_heard(std::span<const float, chunk_samples> chunk, Time now);  // allocates nothing
 

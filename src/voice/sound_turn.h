@@ -2,7 +2,8 @@
 
 namespace kq {
 
-// When a sound is played. Spoken announcements must not overlap.
+// Whether a new sound is played at once, or waits for the end of other spoken announcements. Announcements
+// must not overlap.
 enum class SoundTurn {
     beside,  // at once, because it is not an announcement
     next,    // after the other announcements, or not at all if it would be too late

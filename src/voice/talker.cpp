@@ -18,7 +18,8 @@ constexpr std::size_t chunk = 480;            // samples: 10 ms
 constexpr int frame = 960;                    // samples: 20 ms, one packet
 constexpr std::size_t longest_packet = 5760;  // samples in one Opus packet
 constexpr int first_packets = 5;              // packets after a pause that are marked as a new beginning
-// distance between the packets around a gap that can be filled with generated sound
+// lost packets are only replaced by generated sound if the numbers of the packets before and after the gap
+// differ by at most this
 constexpr int longest_made_up = 5;
 constexpr int most_concealed = 5;  // packets in a row that can be replaced by generated sound
 // if a packet's number differs more from the last one, the client has restarted its counter
@@ -84,8 +85,8 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// Returns how many samples should be buffered when a quick packet arrives. This reserve is played while
-// slower packets are still on their way. It has the wanted size `in_store`, or more if the delays of the
+// Returns how many samples should be buffered at the moment when a packet arrives without delay. If the next
+// packets are late, this reserve is played until they arrive. It is `in_store`, or more if the delays of the
 // packets vary much.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
@@ -114,8 +115,9 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     update_due(packet, now);
     decode_waiting();
     if (packet.payload.empty()) return false;
-    // Only learn from packets that show the network's delay. The first packets after a pause are sent
-    // together, so their delay means nothing. The same is true if the counter has jumped.
+    // Measure the network's delay only with packets that show it. The first packets after a pause are sent
+    // together, so the time of their arrival says nothing about the network. The same is true for a packet
+    // after which the counter has jumped.
     if (!buffering && last_sequence && !packet.starts_spurt)
         if (int ahead = distance(*last_sequence, packet.sequence); ahead <= furthest)
             arrivals.add(float(store.size()) + float(ahead * frame));
@@ -144,9 +146,12 @@ bool Talker::put_in_order(const VoicePacket& packet) {
     return true;
 }
 
-// Updates `due`, which decides when a word is played. This must depend on when the word was said, and not on
-// late packets. Some clients also send the sound from before their gate opened, so they send the first
-// packets of a word all at once. If one of these packets has arrived, the others have been sent, too.
+// Updates `due`, which decides when a word is played. That must depend on when the word was said, and not on
+// how late its packets arrive.
+//
+// Some clients also send the sound from just before the microphone opened. So they send the first packets of
+// a word all at once. If one of these packets has arrived, the others were sent, too, and count as if they
+// had arrived.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
         // Find out whether this client sends the first five packets of a word together. If so, the sixth
@@ -156,8 +161,9 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // After a short gap, also count the lost packets, because generated sound replaces them in the buffer. A
-    // long gap is not filled, so count only the packets after it.
+    // Find out how many frames will be added to the buffer up to this packet. After a short gap, count the
+    // lost packets, too, because they are replaced by generated sound. A long gap is not filled, so count
+    // only the packets after it.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -208,9 +214,9 @@ void Talker::decode_packet(const VoicePacket& packet) {
     store.grow(most + 2 * frame);
     if (new_spurt) decoder.reset();
     if (!prepare_decoder(packet.codec)) return;
-    // Replace the packets that were lost before this one by generated sound, except those that
-    // `prepare_chunk` has already replaced when it was time to play them. The last lost packet may need no
-    // generated sound: `packet` can also contain its sound, in lower quality.
+    // Replace the packets that were lost before this one. `prepare_chunk` may already have generated sound
+    // for some of them, when it was time to play them: skip these. For the last lost packet, `packet` may
+    // contain a copy in lower quality, which is better than generated sound.
     if (!new_spurt && step <= longest_made_up)
         for (int lost = concealed + 1; lost < step; ++lost)
             decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
@@ -232,8 +238,9 @@ bool Talker::prepare_decoder(Codec wanted_codec) {
     return decoder != nullptr;
 }
 
-// If `lost` is true, it decodes the previous frame from the payload. Without a payload, it generates a frame
-// from the sound before it.
+// Decodes one packet and adds its sound to the buffer. If `lost` is true, it replaces a lost packet instead:
+// either by the copy in lower quality that the next packet (`payload`) contains, or, if `payload` is empty,
+// by sound that is generated from the sound before.
 bool Talker::decode(std::string_view payload, bool lost) {
     std::array<std::int16_t, 2 * longest_packet> decoded;
     std::array<float, longest_packet> mono;
@@ -258,8 +265,9 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     std::size_t count = store.pop(samples);
     auto heard = samples.first(count);
     silent_chunks = std::ranges::all_of(heard, is_quiet) ? silent_chunks + 1 : 0;
-    // Fade out now if the rest is too short for a separate fade, or if no more sound may be generated.
-    // Otherwise the speech would end with a click.
+    // The speech ends here if the person has stopped talking and all sound was played, or if packets are
+    // missing and no more sound may be generated. Then fade out, to avoid a click. A few samples may still be
+    // left. Drop them, because they are too short for a fade of their own.
     bool ends =
         ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
     if (ends) store.clear();
@@ -272,8 +280,8 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether it is time to play the waiting packets. For each frame that is still missing in the buffer, playing
-// begins 20 ms later.
+// Whether it is time to play the waiting packets, even if an earlier packet is still missing. If the buffer
+// contains less sound than wanted, playing begins later: 20 ms for each missing frame.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -340,9 +348,9 @@ bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) 
 
 // Leaves out one of two similar periods of the voice. If much sound is buffered, they may be less similar.
 void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
-    // To catch up with late speech, skip sound most often in the first moments after a pause, because a short
-    // word is soon over. In music, skip less, because users would notice nearly every cut. A delay of music
-    // disturbs nobody.
+    // If speech is played late, skip some sound to catch up. Skip most often in the first moments after a
+    // pause, because a short word is soon over. Skip less in music: users would notice nearly every cut, but
+    // a delay does not disturb them.
     bool is_music = codec == Codec::opus_music;
     bool begins = !is_music && chunks <= chunks_of_a_beginning;
     if (surplus < shortest_period || chunks - last_cut < (begins ? 1 : chunks_between_cuts)) return;

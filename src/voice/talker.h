@@ -46,7 +46,8 @@ class Talker {
     Time last_heard_of() const { return last_packet; }
 
   private:
-    // How early packets arrive: how many samples are still to be played before them.
+    // Measures how early packets arrive: how much older sound is still to be played when a packet arrives, in
+    // samples.
     struct Arrivals {
         float usual = 0;   // the average since the last pause
         float uneven = 0;  // the average distance from `usual`, also from before the last pause
@@ -88,9 +89,9 @@ class Talker {
     Codec codec = Codec::opus_voice;
     Time last_packet;
     std::optional<std::uint16_t> last_sequence;
-    bool buffering = true;  // plays nothing until enough sound is buffered
-    bool begun = false;     // enough sound has arrived to begin, even if a part is still missing
-    float due = 0;  // how many samples would be buffered now if all packets had been as quick as the quickest
+    bool buffering = true;          // plays nothing until enough sound is buffered
+    bool begun = false;             // enough sound has arrived to begin, even if a part is still missing
+    float due = 0;                  // how many samples would be buffered now if no packet were late
     std::optional<Time> beginning;  // when the first packet after the pause arrived
     bool begins_at_once = false;    // this client sends the first packets after a pause together
     bool talking = false;

@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// While the loudspeaker is missing or being changed, other people still talk. No device requests their sound
-// then, so it would be missing in a recording. This class calculates how much of that sound the recorder must
-// request itself.
+// The voices of other people are mixed only when the loudspeaker requests sound. So if the loudspeaker is
+// missing or is being changed, these voices would be missing in a recording. This class calculates how many
+// blocks of sound the recorder must request itself.
 class UnheardSound {
   public:
     using Time = std::chrono::steady_clock::time_point;
@@ -22,8 +22,9 @@ class UnheardSound {
 
     // Returns how many blocks the recorder must request now. Always call this on the same thread.
     int take(bool is_recording, Time now) {
-        // If this thread was blocked, the loudspeaker's thread may have been blocked, too, and may request
-        // its sound late. So give the loudspeaker time again before the recorder requests blocks itself.
+        // If this thread was blocked for a while, the loudspeaker's thread may have been blocked, too, and
+        // may still request its sound. So wait for the loudspeaker again before the recorder requests sound
+        // itself.
         bool was_held_up = now - std::exchange(last_call, now) > patience;
         if (!std::exchange(was_recording, is_recording) || was_held_up) from = until = now;
         if (!is_recording || now - std::max(from, asked.load()) < patience) return 0;

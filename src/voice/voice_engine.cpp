@@ -42,8 +42,9 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
         // `run_devices` handles the change in its next round, because several devices often change together
         devices_changed = true;
         if (muted_in_mixer) {
-            // Either the user has unmuted the microphone and speaks, or another microphone has replaced it
-            // and must not record them. Until that is clear, no sound is recorded.
+            // The microphone was muted in the system's mixer, and now the devices have changed. Perhaps the
+            // user has unmuted the microphone. But perhaps another microphone has replaced it, and that one
+            // must not record them. Until this is clear, drop all sound.
             unsure_who_hears = true;
             wake_devices();
         }
@@ -153,8 +154,9 @@ void VoiceEngine::record_unheard() {
         mix(left, right, false);
 }
 
-// Runs on the sound system's thread. If no loudspeaker requests sound, `record_unheard` calls this function
-// for the recording. Such sound is not played, so it causes no echo.
+// Mixes the next 10 ms of sound. Usually the loudspeaker requests them, on the sound system's thread. If
+// there is no loudspeaker, `record_unheard` requests them for the recording. `is_played` is then false,
+// because sound that is not played causes no echo.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played) {
     float gain;
     bool echo_matters;
@@ -202,12 +204,12 @@ void VoiceEngine::run_microphone() {
             std::lock_guard guard(played_lock);
             played.clear();
         }
-        // If the microphone is closed, also stop the sound file for the others. Later it would only confuse
-        // them.
+        // If the microphone is closed, also stop the sound file that is sent to others. If it continued when
+        // the microphone opens again, it would only confuse them.
         if (is_closed) transmit_sound.clear();
-        // Most devices deliver complete frames of 20 ms. If a part of an earlier frame is still here, it is
-        // joined with the beginning of the next frame, and the rest of that frame waits again. So all sound
-        // would be sent late. To avoid that, drop the old part while the user is silent.
+        // Most devices deliver complete frames of 20 ms. If a part of an earlier frame is left over, each new
+        // frame only completes the previous one, and its own rest has to wait. All sound would then be sent
+        // late. To avoid that, drop the left-over part while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -242,8 +244,9 @@ TalkControls VoiceEngine::talk_controls() const {
     controls.connection_id = transmit;
     controls.whisper_held = whisper_held;
     controls.whisper = controls.whisper_held ? whisper : whisper_list;
-    // Read the push-to-talk key last. One key may whisper and talk at the same time. The whisper then begins
-    // first and ends last, so that the channel never hears it.
+    // One key can be used for both whispering and push-to-talk. When the user releases it, push-to-talk ends
+    // first, and then the whisper. So read the state of push-to-talk last. Otherwise the channel could hear
+    // the end of the whisper.
     controls.ptt_held = ptt_held;
     return controls;
 }
@@ -288,8 +291,9 @@ void VoiceEngine::run_devices() {
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            // The next microphone may also be muted and replaced before this loop runs again. Then the
-            // program must close the microphone once more.
+            // The program has muted the user, because another microphone had replaced theirs. The user may
+            // also mute the new microphone in the system's mixer, and it may be replaced, too, even before
+            // the next round of this loop. Then `close_microphone` must be called again.
             has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();

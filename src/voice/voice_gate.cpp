@@ -46,7 +46,7 @@ bool VoiceGate::loud_enough(float level, float threshold) {
         quiet_samples = 0;
         return true;
     }
-    // This cannot overflow, because the counter starts at only half of its largest value.
+    // `quiet_samples` cannot overflow, because it begins at only half of its largest value
     quiet_samples += frame;
     return quiet_samples < hold;
 }

@@ -13,9 +13,9 @@ namespace {
 using OrderedJson = nlohmann::ordered_json;
 
 constexpr std::string_view settings_file = "audio-device-prefs.json";
-// This marker file is needed if the settings cannot be saved. The old settings may keep the microphone open,
-// but if users have chosen push-to-talk, they must not be heard without their key. The file is empty, so that
-// it fits on a full disk.
+// An empty file with this name means that the user has chosen push-to-talk. It is written if the settings
+// cannot be saved, for example because the disk is full. The old settings may keep the microphone open, and
+// others would then hear the user without the key. An empty file fits on a full disk.
 constexpr std::string_view key_mark = "push-to-talk";
 
 template <class Prefs, class Visit>

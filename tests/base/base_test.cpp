@@ -77,7 +77,8 @@ TEST(Text, StripsTheTagsItKnows) {
                                  {"lone [b", "lone [b"}})
         EXPECT_EQ(strip_bbcode(marked), plain);
     std::string brackets(300'000, '[');
-    // With a slow implementation, this text would take so long that the test hangs.
+    // `strip_bbcode` must be fast even for a text with this many brackets. With a slow algorithm, this test
+    // would hang.
     EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);
 }
 

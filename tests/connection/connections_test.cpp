@@ -181,8 +181,9 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    // Contains the tabs for which the program has deleted the old state of all talkers. If it kept that
-    // state, the user would miss the first words that others say after the next login.
+    // The tabs for which the program has told the voice engine that the connection is lost. The voice engine
+    // then forgets who was talking. Otherwise the user would miss the first words that others say after the
+    // next login.
     std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
@@ -586,8 +587,9 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
     EXPECT_EQ(registry.transmit, "first");
     close_tab(registry, "second");
 
-    // The user is kicked in the middle of a sentence. The first server must not hear the rest of it. So the
-    // program mutes the microphone there and shows that.
+    // The user talks on the third tab, and is kicked there in the middle of a sentence. The people on the
+    // first tab must not hear the rest of it. So the microphone stays muted on the first tab, and the program
+    // shows that.
     auto third = connect({}, "third");
     EXPECT_TRUE(first->session.input_muted);
     server->command(admin, "clientkick reasonid=5 clid=" + std::to_string(third->session.own_clid));
@@ -653,7 +655,7 @@ TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
             });
         });
     };
-    server->lies["clientlist"] = {};  // an empty list of rows means that the server does not answer at all
+    server->lies["clientlist"] = {};  // with an empty list, the server does not answer this command at all
     auto tab = start({});
     runtime.run_for(59s);
     EXPECT_EQ(tab->session.state, TabState::connecting);
@@ -723,8 +725,9 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen", failure::unanswered));
 }
 
-// All answers arrive at once. Some of them have other names than their commands, and between them are events
-// with the same names.
+// The program sends many requests, and all answers arrive at once. Each request must get its own answer. That
+// is difficult because some answers have another name than their command, and events with the same names
+// arrive between them.
 TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
     auto tab = connect();
     auto admin = server->add_made_up_client("Admin", 1);
@@ -835,8 +838,8 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     auto tab = connect();
     auto us = ClientId(tab->session.own_clid);
-    // After an "error" line, the program lets other tasks run before it reads the next line. In simulated
-    // time, all following lines have arrived by then. They are longer than the program can store.
+    // The server sends more than the program can store. After an "error" line, the program lets other tasks
+    // run before it reads the next line. In simulated time, all 17 MB after it have arrived by then.
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
@@ -854,7 +857,8 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    // The pages are busy, but not because of these short messages. So the program must stay connected.
+    // The pages cannot keep up with their events, but these short messages are not the reason. So the program
+    // must stay connected to this server.
     say(1000);
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;

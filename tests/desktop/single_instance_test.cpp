@@ -108,8 +108,8 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     rlimit full{3, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &full);
     ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    // Send valid JSON, because invalid JSON would make the parser throw an exception. While there is no free
-    // file descriptor, the sanitizer would report that exception as a crash.
+    // Send valid JSON. With invalid JSON, the parser would throw an exception. The sanitizer reports an
+    // exception as a crash while the process has no free file descriptor.
     EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
     // For a moment the first process has no free file descriptor, so it cannot accept the next connection.
@@ -140,9 +140,9 @@ TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "y", {}).role, Role::first);
 }
 
-// A process holds the lock, but the program cannot find out which one. The system's list names the process
-// that took the lock, and that process has ended. Another process still has the file open, which keeps the
-// lock.
+// The program's lock file is locked, but the program cannot find out by which process. Linux names only the
+// process that took the lock, and that process has ended. The file is still locked because another process
+// has it open.
 TEST(SingleInstance, a_holder_of_the_lock_that_is_not_found_runs_elsewhere) {
     TemporaryFolder folder;
     const int lock = ::open((folder.path / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

@@ -34,10 +34,10 @@ test('a big server is shown at once, and its people move on the page', async (t)
     page.evaluate(() => seen.people && seen.login && seen.people - seen.login),
   );
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
-  assert.ok(wait < 3000); // takes one second if no other program is busy
+  assert.ok(wait < 3000); // in ms; usually about 1000
 
-  // Ignore the changes of the channel tree that were recorded so far. On a busy machine, one of them contained all
-  // people, so it was larger than the limit below.
+  // Forget the changes of the channel tree that were recorded until now. On a busy machine, one of them contains all
+  // people and is larger than the limit that the test checks below.
   await page.evaluate(() => (seen.patches = []));
   const patches = await until(
     'moves',

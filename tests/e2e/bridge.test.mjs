@@ -109,7 +109,8 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    // If the foreign page could receive events, this event would have arrived before the answer to the next call.
+    // An event was sent just now. If the foreign page could receive events, it would have received this one before
+    // the answer to its next call.
     assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });

@@ -167,7 +167,7 @@ test('the main window in a crowd', async (t) => {
     );
     assert.ok(work < 16);
     await page.$eval('.chat-input-row textarea', (field) => field.select());
-    // empties the field, because it keeps the focus as long as it contains text
+    // deletes the text in the message field, because the field keeps the focus as long as it contains text
     await page.keyboard.press('Backspace');
   });
 

@@ -52,8 +52,8 @@ function makeUsual(kind, name) {
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
-// Stops the main thread of PipeWire's sound server, but not its audio thread. After that, the server no longer knows
-// how much of our sound it has buffered.
+// For some seconds, the test stops the main thread of PipeWire's sound server, but not its audio thread. After that,
+// the server no longer knows how much of the program's sound it has buffered.
 test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_SOUND !== 'pipewire' }, async (t) => {
   const server = await startServer(t, '--talkers', '1');
   const main = await (await startProgram(t)).page('main');
@@ -199,7 +199,8 @@ test('sound comes back by itself', async (t) => {
     await sleep(2000);
     const list = (what) => execFileSync('pactl', ['list', 'short', what], { encoding: 'utf8' }).split('\n');
     const [speaker] = list('sources').find((each) => each.includes('headset.monitor')).split('\t');
-    // No program records the loudspeaker's own output through its monitor.
+    // The system's default microphone is now a "monitor", which records what the loudspeaker plays. No program may
+    // record from it.
     assert.deepEqual(list('source-outputs').filter((each) => each.split('\t')[1] === speaker), []);
     await hearsAndIsHeard(part);
     makeUsual('source', 'mic');
@@ -246,10 +247,11 @@ test('sound comes back by itself', async (t) => {
     }
     assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
-    // In the system's mixer, the user can let the program record the loudspeaker instead of the microphone. The
-    // program then transmits what the loudspeaker plays. Before that, the program needs time to find the new
-    // microphone. The test repeats the choice because PipeWire 0.3 can mistake it for "the default device" if a
-    // program such as `pactl` has just started.
+    // In the system's mixer, the user can choose that the program records the loudspeaker instead of the microphone.
+    // The program then sends to others what the loudspeaker plays.
+    //
+    // Before that, the program needs time to find the new microphone. The test repeats the choice because PipeWire
+    // 0.3 can mistake it for "the default device" if a program such as `pactl` has just started.
     await sleep(3000);
     const [{ index, source }] = recordings();
     await until('the other device', async () => {

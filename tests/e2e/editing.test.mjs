@@ -141,7 +141,8 @@ test('editing together', async (t) => {
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Lost?');
     await mira.program.window('Edit channel: Pier'); // on a busy machine the window appears late
-    // The desktop ignores "minimize" while it is still placing the window.
+    // While the desktop is still placing the window, it ignores the request to minimize it. So the test repeats the
+    // request.
     await until('its rest', () => shell(form, 'window|minimize').then(() => shell(form, 'window|is_minimized')));
     await close();
     await press(form, 'Keep writing');

@@ -273,7 +273,7 @@ test('a double click answers only the question that was there', async (t) => {
   await shows(page, '.dialog', 'two.example');
   const { connections } = await ipc(page, 'connection:list');
   assert.deepEqual(connections.map(({ address }) => address), ['one.example']);
-  // the second question ignores clicks for a second, so that the user can read it first
+  // the second question ignores clicks and keys at first, so that the user can read it before they answer
   await press(page, 'Connect');
   await page.waitForSelector('.dialog', { hidden: true });
 });

@@ -75,7 +75,8 @@ test('links', async (t) => {
       const frame = (src) => {
         const made = document.createElement('iframe');
         document.body.append(Object.assign(made, { src }));
-        return new Promise((loaded) => (made.onload = loaded)); // never happens if the program refuses the frame
+        // if the program refuses the frame, it never loads, and this promise stays open
+        return new Promise((loaded) => (made.onload = loaded));
       };
       const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));
       const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost', '192.168.0.1'].flatMap((host) => {
