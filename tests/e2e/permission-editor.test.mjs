@@ -100,8 +100,8 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
-    // Waits until the channel tree shows the new group, which takes a moment. If the next change came earlier, the
-    // tree would only show the final state.
+    // Waits until the channel tree shows that the person is in the group. If the test removed them from the group
+    // again before that, the tree would never show the group.
     await until('the news of it', async () => {
       const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
       const node = below((await ask('connection:get-tree'))[0]).find((each) => each.id === id);
@@ -125,8 +125,8 @@ test('the permission editor', async (t) => {
     const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
       below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    // Searches for one person who is a member of the group and one who is not. The search is repeated until it
-    // succeeds, because people change their channels, and new memberships appear a moment later.
+    // Chooses one member of the group and one person who is not a member. People come and go, and the channel tree
+    // shows new members with a delay. So the test searches until it finds both.
     const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
     const chosen = await until('one who has it and one who has not', async () => {
       const all = await people();
@@ -137,7 +137,8 @@ test('the permission editor', async (t) => {
     await ask('app:open-server-group-assignment-window', { clientId, nickname: '' });
     const assignment = await program.page('server-group-assignment');
     const box = `::-p-aria([name="Crew 12"][role="checkbox"])`;
-    // Only one of the two people is a member, so the box is half ticked.
+    // The window is about both people, and only one of them is a member of "Crew 12". So this checkbox is half
+    // ticked.
     await until('half a tick', () =>
       assignment.$eval(box, ({ indeterminate }) => indeterminate).catch(() => false),
     );
@@ -173,8 +174,8 @@ test('the permission editor', async (t) => {
     await heading('Pilots');
     const { id } = await named('Pilots');
     assert.equal(await valueOf(id), undefined);
-    // A new group starts with the permissions of the guests' group. People who join it leave the guests' group, and
-    // must not lose any rights.
+    // A new group starts with the permissions of the guests' group. People who join the new group leave the guests'
+    // group, and would otherwise lose permissions.
     const valuesOf = (groupId) => ask('permissions:list-values', { kind: 'server-group', groupId });
     const guests = await valuesOf((await named('Guest')).id);
     assert.ok(guests.length > 0);
@@ -232,7 +233,8 @@ test('the permission editor', async (t) => {
   });
 
   await t.test('a search for a person leads to them, and to nobody else', async () => {
-    // Connects two people for a moment. The server then still knows them after they have left.
+    // Connects two people to the server and disconnects them again. The server remembers them, so the search must
+    // find them.
     const here = (await ask('connection:list')).activeConnectionId;
     const beKnown = async (nickname) => {
       const { id: identityId } = await ask('identity:create', { name: nickname });
@@ -357,7 +359,8 @@ test('the permission editor', async (t) => {
     await press(page, 'Cancel');
     await until('the old value', () => page.$eval(own, ({ value }, old) => value === String(old), before));
     assert.equal(await now(), before);
-    // The user would lose their own power to change permissions, and could not restore it. So the program asks first.
+    // Without this permission the user could not change permissions any more, not even to undo this step. So the
+    // program asks for a confirmation.
     await press(page, 'Power to change permissions: Clear');
     await shows(page, '.dialog', 'Take the power from yourself?');
     await press(page, 'Cancel');

@@ -456,13 +456,15 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
   await ipc(main, 'plugins:enable', 'calm');
-  // Changes the shortcut on the page, too. Otherwise the page could send its old shortcuts later.
+  // Changes the shortcut in the page's settings, too, and not only in the backend. Otherwise the page could send its
+  // old shortcuts to the backend later.
   await ipc(main, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
-  // Uses as much processor time on the main thread as the program normally uses in some minutes.
+  // Keeps the program's main thread busy until it has used three seconds of processor time. In normal use this takes
+  // some minutes.
   const { pid } = program.child;
   const before = processorTime(`${pid}/task/${pid}`);
   await until('three seconds of work', async () => {
@@ -473,8 +475,8 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  // Gives the program time for the mistake that this test looks for: it could think that its window hangs, and then
-  // search for the plugin that causes this.
+  // Gives the program time to make a mistake: it could think that its hidden window hangs because of the plugin, and
+  // stop the plugin.
   await sleep(1500);
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);

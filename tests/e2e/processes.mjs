@@ -29,8 +29,8 @@ const bytes = (process, ...kinds) => {
 };
 // The memory of a process in bytes. If several processes share memory, each counts only its part of it.
 export const memory = (process) => bytes(process, 'Pss');
-// The memory in bytes without shared libraries. A process's part of a library changes whenever another program starts
-// or ends.
+// The memory of a process in bytes, without shared libraries. Processes share the memory of a library, so the part of
+// each process changes whenever another program starts or ends.
 export const allocated = (process) => bytes(process, 'Pss_Anon', 'Pss_Shmem');
 
 // The processor time that a process has used so far, in seconds.

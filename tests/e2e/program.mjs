@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
-// Puppeteer comes from the packages of the frontend, which the release build has installed.
+// Loads Puppeteer from the frontend's `node_modules`. The release build has installed it there.
 const puppeteer = createRequire(new URL('../../ui/package.json', import.meta.url))('puppeteer-core');
 
 export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
@@ -61,10 +61,11 @@ function pressLikePeople({ keyboard }) {
   };
 }
 
-// Starts the program, and ends it after `test`, the context of a node test. `env` adds environment variables. `home`
-// is the folder of an earlier program, whose data the new one uses. Event sounds are off unless `eventSounds` is
-// true, since most tests that record sound want to hear only people. `services` are the addresses of the maker's
-// services.
+// Starts the program for a node test, and ends it after the test. The options are:
+// `env`: additional environment variables
+// `home`: the home folder of an earlier program, to start with its data
+// `eventSounds`: whether the program plays event sounds. Most tests that record sound want to hear only people.
+// `services`: the addresses of the maker's services
 export async function startProgram(
   test,
   { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')), eventSounds = false, services } = {},

@@ -21,7 +21,9 @@ test('what people keep', async (t) => {
     await press(main, 'Record the conversation');
     await press(main, 'Record'); // the first recording needs a confirmation
     await main.waitForSelector('.icon-btn.recording');
-    await main.keyboard.type(' moment'); // the button must not have the focus: the space would stop the recording
+    // The message field must have the focus again. If the record button still had the focus, the space would press it
+    // and stop the recording.
+    await main.keyboard.type(' moment');
     await main.keyboard.press('Enter');
     await shows(main, '.chat-lines', 'one moment');
     await main.reload();

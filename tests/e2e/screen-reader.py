@@ -16,8 +16,8 @@ def texts(parent):
         yield from texts(child)
 
 
-# Screen readers read the text inside a table cell instead of the cell's name. The browser reports rows of a
-# tree as table cells, so the same applies to them.
+# Returns what a screen reader says for an element. For a table cell, screen readers read the text inside the
+# cell instead of its name. The browser reports the rows of a tree as table cells, too.
 def name(source):
     inner = texts(source) if source.get_role() == Atspi.Role.TABLE_CELL else []
     return " ".join(filter(None, inner)) or source.get_name()

@@ -20,8 +20,8 @@ async function startReader(t, { isLate = false } = {}) {
   const run = join(home, 'run');
   mkdirSync(run, { mode: 0o700 });
   const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
-  // These variables keep the programs from changing the user's settings and the real screen, which would affect the
-  // next test.
+  // The helper programs get these variables, so that they cannot change the user's settings or the real screen. Such
+  // changes would affect the next test.
   const own = { ...process.env, ...env, XDG_RUNTIME_DIR: run, GSETTINGS_BACKEND: 'memory', DISPLAY: undefined };
   const start = async (command, ...args) => {
     const child = spawn(command, args, { env: own });
@@ -51,8 +51,8 @@ async function startReader(t, { isLate = false } = {}) {
     listen,
     program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
     hears: (line) => until(`the reader to hear "${line}"`, () => has(told.text, line)),
-    // Newer versions of Qt can send announcements to the screen reader. With an older Qt, the speech service says
-    // them.
+    // Waits until an announcement is spoken. Newer versions of Qt send announcements to the screen reader. With an
+    // older Qt, the program uses the speech service.
     isSaid: (line) =>
       until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
     endService: () => writeFileSync(hangs, ''),
@@ -143,8 +143,8 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   press('Return');
   await isSaid('You are now in Quiet corner.');
 
-  // When the focus moves to the window for pokes, the screen reader reads the poke's sender and message. While the
-  // focus is elsewhere, it reads nothing in that window.
+  // When the focus moves to the window for pokes, the screen reader reads the sender and the message of the poke. It
+  // reads nothing in that window while another window has the focus.
   const pokes = (id, name, text) => order(`notifyclientpoke invokerid=${id} invokername=${name} msg=${text}`);
   await pokes(96, 'Ana', 'Coming?');
   await isSaid('Ana poked you: Coming?');

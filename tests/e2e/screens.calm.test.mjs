@@ -84,8 +84,8 @@ test('a window full of text is shown', async (t) => {
 
   await t.test('once it stands, the program rests', async (t) => {
     await sleep(6000);
-    // Counts how often the program's threads wake in four seconds, until they rarely do. On a busy machine this takes
-    // several attempts, because the last pictures become sharp later.
+    // Counts how often the program's threads wake up, in rounds of four seconds, until the number is low. On a busy
+    // machine the program needs longer to send the last pictures in full sharpness, so this takes several rounds.
     const rates = [];
     while (rates.length < 5 && !(rates.at(-1) < 1000)) {
       const before = wakesOfMira();

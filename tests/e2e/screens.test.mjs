@@ -15,7 +15,8 @@ const watching = (page) =>
 const framesOn = async (page) => (await watching(page))?.frames ?? 0;
 async function moves(page) {
   const before = await framesOn(page);
-  // Four new pictures are enough, because a busy machine sends only a few.
+  // Waits until the video has shown four more pictures. A busy machine sends only a few, so the test does not wait
+  // for more.
   await until('pictures', async () => (await framesOn(page)) > before + 3);
 }
 
@@ -78,14 +79,15 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
-    // The program offers "Go on without the sound" only if Mira wanted to share her sound, and she did not.
+    // Mira shares her screen without sound. So she must not see the button "Go on without the sound".
     assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null);
     assert.equal(await aiming, y);
   });
 
   await t.test('viewers get moving pictures in full size', async () => {
     await shows(ana, '.stage', 'Mira: screen');
-    // The second click of the double click hits the video, and must not start full screen.
+    // Ana double-clicks the button that starts the video. After the first click the video appears below the mouse
+    // pointer, so the second click hits the video. It must not start full screen.
     await ana.locator('.stage .kq-btn').click({ count: 2 });
     await moves(ana);
     assert.equal(await ana.evaluate(() => document.fullscreenElement), null);
@@ -111,8 +113,8 @@ test('a screen is shown, watched and stopped', async (t) => {
       await ana.keyboard.press('Tab');
       reached.add(await inUse());
     }
-    // The Tab key may or may not reach two places: "BODY" after the last element, and the volume, which exists only
-    // if the video has sound.
+    // The test ignores two places that the Tab key may also reach: the page itself ("BODY") after the last element,
+    // and the volume control, which exists only if the video has sound.
     for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps);
     assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own', 'Stop watching']);
     await ana.evaluate(() => document.exitFullscreen());
@@ -155,7 +157,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     const picture = () => ana.evaluate(() => document.querySelector('.stage-large video')?.srcObject?.id);
     for (const page of [ana, mira]) {
       const before = await picture();
-      // the server forgets the media connection, and the page gets no message about it
+      // simulates a failure: the server forgets the page's media connection, and the page gets no message about it
       await ipc(page, 'media:rtc-session-reset');
       await until('a new picture', async () => ![undefined, before].includes(await picture()));
       await moves(ana);
@@ -167,7 +169,9 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(ana, 'Show your screen or camera');
     await ana.locator('.pick-source li button').click();
     await shows(mira, '.stage', 'Ana: screen');
-    await sleep(500); // a new list of broadcasts would have arrived by now and ended Ana's video
+    // When Ana starts to share, the program gets a new list of broadcasts a moment later. This list must not end the
+    // video that Ana watches.
+    await sleep(500);
     await moves(ana);
     await shows(mira, '.sharing', 'Viewers: 1');
     await press(mira, 'Watch');

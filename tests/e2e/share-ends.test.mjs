@@ -55,7 +55,7 @@ test('a share ends', async (t) => {
     const close = '.dialog-buttons button:first-child, .notice-close';
     await until('no message', () =>
       mira.$$eval(close, (all) => {
-        for (const each of all) each.click(); // some messages ignore clicks in their first second
+        for (const each of all) each.click(); // repeated, since some messages ignore clicks in their first second
         return all.length === 0;
       }),
     );

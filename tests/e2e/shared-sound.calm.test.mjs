@@ -25,7 +25,7 @@ test('the sound of what is shown', async (t) => {
   const [mira, ana] = await Promise.all([join('Mira'), join('Ana', { PULSE_SERVER: elsewhere })]);
   await press(mira, 'Show your screen or camera');
   await mira.locator('::-p-aria([name="With the sound of other programs"])').click();
-  // a small window, since a large picture could delay its sound
+  // Mira shares a small window, since the pictures of a large window could delay the sound.
   await mira.locator('.pick-source li button[title="Letters"]').click();
   await shows(ana, '.stage', 'Mira: screen');
   await shows(mira, '.sharing', 'With the sound of other programs');
@@ -33,7 +33,8 @@ test('the sound of what is shown', async (t) => {
   await until('the picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
   await sleep(2000);
 
-  // Plays words into one device. Records a device that must play them, and another one that must stay silent.
+  // Plays words into the device `said`. The loudspeaker of the computer `heard` must play them. Returns their delay,
+  // and the words that the loudspeaker of the computer `silent` has played by mistake.
   const say = async ({ said: [sink, server], heard, silent }) => {
     const ends = await Promise.all([listen(sink, 'mono', server), ...[heard, silent].map((at) => listen('speaker', 'mono', at))]);
     await play(sink, speech(words), server);
@@ -41,7 +42,7 @@ test('the sound of what is shown', async (t) => {
     const [original, copy, echo] = await Promise.all(ends.map((end) => end()));
     const found = sayings(original).map((saying) => findSaying(original, copy, saying));
     assert.equal(found.length, words.length);
-    // a lost word has a likeness below 0.5
+    // `likeness` tells how similar a recorded word is to the original; for a lost word it is below 0.5
     assert.ok(found.every(({ likeness }) => likeness > 0.6), JSON.stringify(found));
     const delay = found.map((each) => each.delay).sort((a, b) => a - b)[words.length / 2];
     t.diagnostic(`heard after ${delay} ms`);

@@ -20,8 +20,8 @@ static void wait_for_share(void) {
     while (sign && access(sign, F_OK) == 0) usleep(10000);
 }
 
-// Whether the file descriptor still belongs to a file. If the C library closes a file itself, it does not
-// call our `close` below, and the number may belong to a socket by now.
+// Whether a file descriptor still belongs to a file. The C library may have closed the file without a call of
+// our `close` below. The system may then have used the same descriptor for a socket.
 static int is_file(int number) {
     struct stat found;
     return fstat(number, &found) == 0 && S_ISREG(found.st_mode);

@@ -1,6 +1,8 @@
-// A web site on this computer. The title of each page comes from its path: /one is "Page one". /untitled has no
-// title, /local redirects to the site's address on this computer, and /endless to an address with an extremely long
-// host.
+// A web site on this computer. The title of each page comes from its path: /one is "Page one". Some paths are
+// special:
+// /untitled has no title.
+// /local redirects to an address on this computer (127.0.0.1).
+// /endless redirects to an address with an extremely long host name.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 
@@ -19,8 +21,9 @@ export async function startSite(test) {
   return {
     visits,
     local,
-    // The program does not show pages of this computer, so the site also has a name on the internet and an address in
-    // the home network. Both only work for a program that is started with `env`.
+    // The program does not show pages from this computer (127.0.0.1). So the site has two more addresses: a name on
+    // the internet, and an IP address in the home network. Only programs that are started with `env` can reach the
+    // site at these addresses.
     home: `http://192.168.0.1:${server.address().port}/`,
     address: `http://elsewhere.example:${server.address().port}/`,
     env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1, MAP 192.168.0.1 127.0.0.1"' },

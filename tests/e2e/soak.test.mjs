@@ -42,8 +42,9 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await connect(tamara);
   await connect(robin);
 
-  // First fills the conversation up to its limit. The writers take turns, because each message then has its own
-  // header and needs the most memory. If the memory still grows after that, there is a leak.
+  // Fills the conversation up to its size limit before the long part of the test. If the memory still grows after
+  // that, there is a leak. The two people write in turns: each message then has its own header and needs the most
+  // memory.
   await t.test('a flood of messages, each with a picture of its own, leaves nothing behind in the backend', async () => {
     const backends = () => [tamara, robin].map(({ program }) => allocated(program.child.pid) / 2 ** 20);
     const before = backends();
@@ -71,7 +72,8 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   }
 
   await t.test('when nobody talks no light is on', async () => {
-    // the server is silent at once, so it does not answer this request
+    // This request silences the server for 15 seconds. The server does not even answer the request itself, so the
+    // test ignores the error.
     tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {});
     for (const { people } of [tamara, robin])
       await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')));

@@ -62,8 +62,8 @@ export function plugInLoudspeaker(test, name) {
   test.after(() => execFileSync('pactl', ['unload-module', module]));
 }
 
-// Adds a microphone with this name, which records what is played into `${name}-wire`. Both are removed after the
-// test.
+// Adds a virtual microphone with this name. It records all sound that is played into the loudspeaker `${name}-wire`.
+// Both devices are removed after the test.
 export function plugInMicrophone(test, name) {
   plugInLoudspeaker(test, `${name}-wire`);
   const properties = `source_properties=device.description=${name}`;
@@ -112,7 +112,8 @@ export async function listen(sink, ear = 'mono', server) {
       for (let i = 0; i < rate; ++i) energy += samples[ms * rate + i] ** 2;
       levels[ms] = Math.sqrt(energy / rate) / 32768;
     }
-    // A busy computer delivers sound late, but never early. So the start time is calculated from the earliest pieces.
+    // For each received piece of sound, `starts` contains the time at which the recording must have started. A busy
+    // computer delivers pieces late, but never early. So the earliest of these times are correct.
     starts.sort((a, b) => a - b);
     return { samples, levels, start: starts[Math.floor(starts.length / 20)] };
   };

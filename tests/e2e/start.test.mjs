@@ -67,7 +67,8 @@ test('the program can be ended whatever its page does', async (t) => {
       await loaded;
       await crash(main);
       await deaths(program, 2);
-      // On a busy machine the desktop may first ask whether to wait for the page. The test closes that question, too.
+      // On a busy machine the desktop may think that the page hangs, and ask whether to wait for it. So the test
+      // closes all windows, also this question, until the program has ended.
       await until('the end', () => {
         for (const { id } of program.windows()) spawnSync('wmctrl', ['-ic', id]);
         return program.child.exitCode !== null;
@@ -188,7 +189,8 @@ test('favourites connect at the start, and their questions appear in the window'
   const main = await program.page('main');
   await shows(main, 'body', 'Closed at ten');
   await shows(main, 'body', 'has a password');
-  // The newest question covers the others, and ignores clicks in its first second.
+  // Several questions are open. The test answers the newest one, which covers the others. A question ignores clicks
+  // in its first second, so the test repeats this until no question is left.
   await until('no more questions', async () => {
     const question = (await main.$$('.dialog')).at(-1);
     const password = await question?.$('[type=password]');
@@ -210,8 +212,8 @@ test('what a page has just stored is there at the next start', async (t) => {
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));
-    // Waits until another page can read the new value from `localStorage`. Only then has the browser's main process
-    // received it.
+    // The page sends its changes of `localStorage` to the browser's main process, which stores them. When another
+    // page can read the new value, the main process has received it, and the test can end the program.
     await ipc(main, 'app:prewarm-poke-window');
     const other = await program.page('poke-received');
     await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));

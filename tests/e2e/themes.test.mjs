@@ -80,8 +80,8 @@ test('themes', async (t) => {
       );
     assert.deepEqual(await written(), ['none', 'none']);
     assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
-    // While the question is open, the user switches to the theme that writes other text over the server's address.
-    // The question must still show the real address.
+    // This theme hides the server's address behind another text. The user switches to the theme while the question is
+    // open. The question must still show the real address.
     await ipc(main, 'theme:set-active', { id: 'theme-mask' });
     await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
     assert.deepEqual(await written(), ['none', 'none']);
@@ -135,7 +135,8 @@ test('themes', async (t) => {
       </style><img src=x onerror="window.evil = 1"><style>`;
     await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Spy' }) });
     await bothShow('#123456 dark');
-    // A theme cannot send requests by means of the program's own URL scheme for pictures, either.
+    // The program has its own URL scheme, with which pages load pictures from the web. A theme must not use this
+    // scheme to send requests.
     const asks = `:root { --kq-accent: #654321; } body { background: url("kq-p\\69 cture://web/?url=${outside}/"); }`;
     await ipc(main, 'theme:import', { path: themeFolder(asks, { name: 'Thief' }) });
     await bothShow('#5b9bff dark');

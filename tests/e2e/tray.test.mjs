@@ -33,8 +33,8 @@ async function startInPanel(t) {
   return { server, program, main };
 }
 
-// Waits until the tray's menu shows a change of the window or the connection. The test cannot see that moment, so it
-// waits for a fixed time.
+// The tray's menu shows a change of the window or the connection a moment later. The test cannot see when the menu
+// has changed, so it waits for a fixed time.
 const menuFollows = () => sleep(1500);
 
 // Chooses an entry in the tray's menu with the keyboard. `isThere` tells which entries are enabled: the keys skip the
@@ -195,8 +195,9 @@ test('a desktop without a panel tells what happened while the window was out of 
   });
   assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
 
-  // A new notification service starts to number its notices from 1 again. So the program closes its old notices:
-  // otherwise a click on a new notice could open an old conversation.
+  // After a restart, the desktop's notification service numbers its notices from 1 again. A new notice could then get
+  // the number of an old one, and a click on it could open an old conversation. So the program closes its old
+  // notices.
   panel.kill();
   await notice.evaluate(({ hasGone }) => hasGone);
 });
@@ -266,8 +267,8 @@ test('a panel of the newer kind shows the icon, its menu and what it tells', asy
   await ipc(main, 'connection:connect', { address: server.address });
   const says = (words) => until(words, async () => (await ask('tooltip')).includes(words));
   await says('Talvori KQ Connected');
-  // The program rebuilds the menu while it connects, and entries of the old menu do nothing. So the test repeats its
-  // choice.
+  // While the program connects, it replaces the tray's menu. If the test chooses an entry of the old menu, nothing
+  // happens. So the test repeats its choice.
   await until('the closed microphone', async () => {
     await ask('choose Mute microphone');
     await sleep(300);

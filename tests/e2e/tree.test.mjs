@@ -22,8 +22,8 @@ async function pointAt(page, name, shift = 0, lower = 0) {
 }
 
 async function click(page, name, ...how) {
-  // If a window opens below the mouse pointer, it notices the pointer only when that moves. So the test moves the
-  // pointer a little.
+  // If a window opens below the mouse pointer, it does not notice the pointer before the pointer moves. So the test
+  // moves the pointer a little.
   let wobble = 0;
   await until(
     `the pointer on ${name}`,
@@ -79,7 +79,8 @@ test('menus and dragging', async (t) => {
           channel,
         ),
     );
-  // The page accepts a drop a moment before the window system knows it. So the test moves the pointer for a while.
+  // During drag and drop, the page allows a drop a moment before the window system knows about it. So the test moves
+  // the pointer for a while before it releases the mouse button.
   async function settle(name, shift, lower) {
     for (const step of [1, 2, 3]) await pointAt(page, name, (shift % 8) + step, lower).then(() => sleep(50));
   }
@@ -146,7 +147,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('a right click that slips chooses nothing in its menu', async () => {
     await click(page, 'Games', 'mousedown', 3, 'sleep', 0.3, 'mousemove_relative', 9, 9, 'sleep', 0.05, 'mouseup', 3);
-    await sleep(300); // the menu would have closed by now if an entry had been chosen
+    await sleep(300); // if the click had chosen an entry, the menu would be closed by now
     await until('the menu', () => openMenu(program));
     xdotool('key', 'Escape');
     await until('the menu to close', () => !openMenu(program));
@@ -287,8 +288,8 @@ test('menus and dragging', async (t) => {
     await shows(page, '.chat-tab.active', 'Talker 2');
     await shows(page, '.side-panel h2', 'Talker 2');
 
-    // The user clicks into the separate window of the tree, and then types a message as if the main window had the
-    // focus.
+    // The user clicks a channel in the separate window of the channel tree. They think that the main window has the
+    // focus, and type "hi" and Enter. This must not move them to the channel.
     const place = await page.$eval('.voice-dock', ({ innerText }) => innerText);
     await tree.locator(row('Games')).click();
     await tree.waitForSelector(`${row('Games')}.selected`);
@@ -309,7 +310,7 @@ test('menus and dragging', async (t) => {
     await tree.waitForSelector(`${row('Chess')}.selected`);
     await tree.locator(row('Chess')).click({ count: 2 });
     await shows(page, '.voice-dock', 'Chess');
-    // The program shows no notice about the new channel, because the user has chosen to go there.
+    // The user has entered this channel themselves. So the program does not show the notice "You are now in Chess".
     assert.doesNotMatch(await page.$eval('.notices', (notices) => notices.innerText), /You are now in Chess/);
     await itsOwnWindow.click();
   });

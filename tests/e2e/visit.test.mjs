@@ -49,8 +49,8 @@ test('a visit', async (t) => {
     await written('');
     await moveTo('ch-2');
     await written('Dear all, ');
-    // Sends the draft that the user began in this channel. The program has kept it in this channel, because it was
-    // written for the people there.
+    // While the user was writing, they were moved to another channel and back again. The program has kept their
+    // unfinished message for this channel. Now they send it.
     await page.keyboard.press('Enter');
     await written('');
   });
@@ -79,15 +79,15 @@ test('a visit', async (t) => {
     await drag('dragover', 'drop');
     await shows(page, '.notice.failed', 'You are now in Lobby');
     assert.deepEqual(await files(), []);
-    // The program refused the first drop, since the user had just changed channels. Now they have had time to notice
-    // it.
+    // The user was moved to another channel while they dragged the file, so the program has refused the drop. By now
+    // they have had time to notice the new channel. So the program accepts the next drop.
     await drag('dragenter', 'dragover', 'drop');
     await until('the file', async () => (await files()).length === 1);
   });
 
   await t.test('a file for a single person goes to no channel', async () => {
-    // Drags a file over an element, and returns whether the page handles it. If the page does not, the browser
-    // accepts the file, and nothing is sent.
+    // Drags a file over an element, and returns whether the page handles the event. If it does not, the browser
+    // handles it, and the file is not sent.
     const offered = async (place) => {
       const answer = page.evaluate(
         () => new Promise((done) => addEventListener('dragover', (event) => done(event.defaultPrevented), { once: true })),

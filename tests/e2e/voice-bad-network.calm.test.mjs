@@ -18,8 +18,8 @@ test('a bad network does not tear a sentence apart', async (t) => {
   const { delay, likeness } = findSaying(said, heard, [first, last]);
   const shift = Math.round(said.start - heard.start) + delay;
   const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
-  // Finds the longest gap, in which the speaker talks but the listener hears nothing. Late packets may have shifted
-  // the speech a little.
+  // Finds the longest gap: a time in which the speaker talks but the listener hears nothing. Late packets may shift
+  // the speech a little. So the test ignores all moments close to a pause of the speaker.
   let hole = 0;
   let longest = 0;
   for (let ms = first; ms + 10 < last; ms += 10) {

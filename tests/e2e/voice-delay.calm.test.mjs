@@ -22,8 +22,8 @@ test('speech arrives soon and whole', async (t) => {
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 
-  // If one program asks PipeWire for short intervals, PipeWire wakes all other programs as often, and they lose
-  // sound.
+  // A program can ask PipeWire to be woken at short intervals. PipeWire then wakes all other programs as often, and
+  // they lose sound. So our program must ask for long intervals.
   if (process.env.KQ_SOUND === 'pipewire') {
     const streams = execFileSync('pactl', ['list', 'sink-inputs'], { encoding: 'utf8' });
     const turns = [...streams.matchAll(/node\.latency = "(\d+)\/48000"/g)].map(([, samples]) => Number(samples));

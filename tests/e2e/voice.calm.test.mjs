@@ -139,8 +139,8 @@ test('users hear what is meant for them, as loud and from where they want', asyn
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
       const hold = () => ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
       await hold();
-      // Tells the program again and again that the key is held, like a page. Without these messages the program would
-      // release the key.
+      // While the user holds a key, a page repeats this message again and again. The test does the same. Without the
+      // repetition, the program would treat the key as released.
       const holding = setInterval(hold, 500).unref();
       near(await loudness(), wanted, `a key for a channel of ${server}`);
       clearInterval(holding);
@@ -149,7 +149,7 @@ test('users hear what is meant for them, as loud and from where they want', asyn
   });
 
   await t.test('a recording', async () => {
-    await sleep(700); // waits, since after a whisper the program transmits nothing to others for a moment
+    await sleep(700); // after a whisper, the channel does not hear the microphone for a moment
     await ipc(listener, 'voice:start-recording');
     await sleep(2000);
     const [head, samples] = await listener.evaluate(async () => {

@@ -137,8 +137,8 @@ test('people watch a video together', async (t) => {
   await t.test('guests can control the video when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    // Waits, because the program ignores jumps in the video directly after it has sent "play" to the player. It takes
-    // them for an effect of its own command.
+    // The program has just sent the command "play" to the player. For a moment it ignores all jumps in the video,
+    // because they may be an effect of this command. So the test waits before the user jumps.
     await sleep(3000);
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));

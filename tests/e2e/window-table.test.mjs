@@ -10,9 +10,10 @@ import { startSite } from './site.mjs';
 const texts = JSON.parse(readFileSync(new URL('../../locales/en.json', import.meta.url), 'utf8'));
 const text = (key, value) => texts[key].replace(/\{\w+\}/, value);
 
-// Each row describes a request and the window that it opens. `again` contains what changes if the request is sent a
-// second time. If a window is `bound`, it always belongs to the server for which it was opened (TAB in its route).
-// All other windows show the active server.
+// Each row describes a request and the window that it opens.
+// `again`: what is different if the same request is sent a second time
+// `bound`: whether the window always belongs to the server for which it was opened. Its route then contains the id of
+// the server's tab (TAB). All other windows show the active server.
 const row = (label, size, title, more) => ({
   label, size, title, channel: `app:open-${label}-window`, route: label, ...more,
 });
@@ -185,7 +186,7 @@ test('requests that follow each other closely end in one window, as the last one
     });
     const page = await program.pageAt('kq://app/index.html#server-edit?connectionId=new');
     await page.waitForSelector('.kq-window');
-    // A window that is opened from this one belongs to the same server.
+    // This window belongs to a certain server. A window that is opened from it belongs to the same server.
     await ipc(page, 'app:open-permission-editor-window');
     await reaches(await program.page('permission-editor'), 'permission-editor?connectionId=new');
   });

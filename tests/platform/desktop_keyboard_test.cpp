@@ -55,7 +55,8 @@ class FakePortal {
                            0);
         sd_bus_flush(bus);
     }
-    // In these states the desktop does not report when a key is released.
+    // The lock screens of Plasma and GNOME, and GNOME's overview of all windows. While one of them covers the
+    // screen, the desktop does not report when a key is released.
     enum class Cover { lock_of_plasma, lock_of_gnome, overview_of_gnome };
     void cover_screen(Cover cover, bool is_covered) {
         std::lock_guard guard(lock);
@@ -85,8 +86,8 @@ class FakePortal {
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
-    // Whether the program has an entry in the desktop's menu. Otherwise the desktop does not recognize the
-    // program.
+    // Whether the program has an entry in the desktop's menu. Without it, the portal does not know the
+    // program and refuses its requests.
     std::atomic<bool> has_entry = true;
 
   private:
@@ -349,8 +350,8 @@ TEST_F(DesktopKeyboardTest, BeginsAnewWhenTheServiceThatKnewTheKeysWasStartedAne
     portal.calls();
     portal.set_service(true);
     std::this_thread::sleep_for(200ms);
-    // The portal's service has started for the first time. It has not forgotten anything, so the program does
-    // not send its requests again.
+    // The portal's backend service has started for the first time, so it cannot have forgotten any shortcuts.
+    // The program must not send them again.
     EXPECT_THAT(portal.calls(), IsEmpty());
     portal.tell("Activated", "talk");
     EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));

@@ -10,8 +10,9 @@ TEST(DeviceNames, EachDeviceKeepsItsOwn) {
         std::string id, name;
     };
     DeviceNames names;
-    // Each step contains the ids of the headsets in the sound server's order, and the names that the program
-    // must show.
+    // Several headsets have the same name, so the program adds numbers to tell them apart. Each step contains
+    // the ids of the connected headsets, in the sound server's order, and the names that the program must
+    // show.
     for (auto [ids, wanted] : std::vector<std::pair<std::string, std::string>>{
              {"ba", "b: Headset (2), a: Headset"},
              {"b", "b: Headset (2)"},

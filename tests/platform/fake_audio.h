@@ -61,9 +61,9 @@ class FakeAudio : public AudioSystem {
 
     AudioFormat format;
     std::string refusal;             // if not empty, opening a device fails with this error
-    std::atomic<bool> slow = false;  // if true, open devices do not start, or deliver no sound
+    std::atomic<bool> slow = false;  // whether devices are still starting, or deliver no sound
     int opened = 0;
-    bool is_quiet = false;  // whether the last samples were silent, and the program expected no sound soon
+    bool is_quiet = false;  // whether the program has last played silence, and expects no sound soon
     std::atomic<int> woken = 0;
 
   private:

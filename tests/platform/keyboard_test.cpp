@@ -22,7 +22,8 @@ struct KeyboardTest : testing::Test {
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
-    // The last member, so that it is destroyed first. Until then it may still call the callback of `watch`.
+    // This must be the last member, so that it is destroyed first. While the keyboard exists, it may call the
+    // callback in `watch`, which uses the other members.
     std::unique_ptr<Keyboard> keyboard = make_keyboard();
 
     void watch(Keys keys) {
@@ -52,7 +53,7 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
     EXPECT_EQ(next(4), (std::vector<Keys>{{ctrl}, {ctrl, x}, {x}, {}}));
     type("key F9 mousedown 8 mouseup 8 click 1 key KP_1");
     EXPECT_EQ(next(6), (std::vector<Keys>{{f9}, {}, {mouse4}, {}, {numpad1}, {}}));
-    type("keydown 1 keyup 1");  // this key is named after the "!" that it types with Shift
+    type("keydown 1 keyup 1");  // the program names this key "!", because it types "!" with Shift
     EXPECT_EQ(next(2), (std::vector<Keys>{{character_key + '!'}, {}}));
 
     // The keyboard reports a key at once if it is already held. It reports no keys that the program does not

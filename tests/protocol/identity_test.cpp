@@ -15,7 +15,8 @@ TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
     auto text = export_identity(identity);
     ASSERT_TRUE(text);
     EXPECT_EQ(import_identity(" " + *text + "\n"), identity);
-    // One of 400 private keys begins like an exported identity. The program must still import it as a key.
+    // An exported identity begins with a number and the letter "V". About one in 400 private keys begins like
+    // this, too. The program must still import it as a private key.
     for (std::string key :
          {identity.private_key, std::string("2V9SPF2ffP0vEEK2H79yNH86doi4i/4uMn+WDCi7QUU=")}) {
         EXPECT_EQ(import_identity(key), (Identity{key, 0}));

@@ -6,7 +6,8 @@ namespace {
 
 using namespace kq;
 
-// Opens a connection, for which five packets are sent. An attacker changes one of them on the way.
+// Opens a connection between a client and a server. They exchange up to five packets for this, and an
+// attacker changes one of them.
 void open_with_interference(const Identity& identity, std::string_view input) {
     static WireServer door(PrivateKey::generate());
     static WireTime now{};
@@ -36,7 +37,8 @@ void open_with_interference(const Identity& identity, std::string_view input) {
 
 }  // namespace
 
-// First, unknown senders send datagrams. Then an attacker who knows the session's keys sends packets.
+// Sends the input as datagrams of unknown senders, and then as packets of an attacker who knows the session's
+// keys.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     std::string_view input(reinterpret_cast<const char*>(data), size);
     static const SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};

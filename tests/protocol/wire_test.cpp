@@ -153,7 +153,8 @@ TEST(Wire, ReplayedDatagramsOpenNothing) {
     Course other;
     for (int end : {0, 1})
         for (auto& datagram : course.sent[end]) {
-            // The test also sends some datagrams back to their own sender, who must ignore them.
+            // Sends all datagrams of a connection again, also those that the server itself has sent. Nobody
+            // may accept them.
             EXPECT_FALSE(other.client.receive(datagram, other.now));
             EXPECT_FALSE(course.door.receive("client", datagram, course.now).wire);
             EXPECT_FALSE(other.door.receive("client", datagram, other.now).wire);

@@ -5,7 +5,8 @@
 namespace kq {
 namespace {
 
-// Two threads call each other at the same time and pass data on. Only one thread at a time may own the data.
+// Two threads run tasks on each other at the same time. The data of a task move with it, and only one thread
+// at a time may use them.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

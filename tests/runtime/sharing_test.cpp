@@ -61,8 +61,8 @@ TEST_F(SharingTest, TheSameQuestionAskedMeanwhileGetsTheSameAnswer) {
     runtime.run_until_idle();
     EXPECT_THAT(seen, testing::UnorderedElementsAre("a 1", "a 1", "bad no 2", "bad no 2", "a 3"));
 
-    // A login resets the state while a request is running. Earlier callers still get that request's answer.
-    // Later callers start a new request.
+    // `answers = {}` simulates a new login, which resets the state while a request is running. Callers from
+    // before the login still get the answer to this request. Later callers start a new request.
     seen.clear();
     ask("a");
     ask("a");

@@ -59,7 +59,7 @@ TEST_F(AdministrationTest, BansKeepMatchingPeopleOutUntilTheyEnd) {
     runtime.run_for(1s);
     struct Case {
         std::string ban;
-        std::vector<std::string> kept_out, let_in;  // lists of nicknames; only "Bob" has Bob's identity
+        std::vector<std::string> kept_out, let_in;  // nicknames; "Bob" and "Robert" have the same identity
     };
     for (auto& [ban, kept_out, let_in] :
          {Case{"uid=" + bobs_uid, {"Bob", "Robert"}, {"Cleo"}},

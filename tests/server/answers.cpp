@@ -59,8 +59,8 @@ Refusal client_info(CommandCall& call) {
     return ok;
 }
 
-// The counters of a connection. "notifyconnectioninfo" and "notifyserverconnectioninfo" use the same names
-// for them.
+// Returns the statistics of a connection. The events "notifyconnectioninfo" and "notifyserverconnectioninfo"
+// both contain them, with the same names.
 PropertyMap statistics_row(const WireStatistics& wire) {
     auto number = [](auto value) { return std::to_string(value); };
     PropertyMap row{

@@ -330,7 +330,9 @@ Refusal server_edit(CommandCall& call) {
             continue;
         }
         world.set_password(value);
-        key = "virtualserver_flag_password";  // other clients only learn whether the server has a password
+        // Other clients must not learn the password. They only get this flag, which tells whether there is a
+        // password.
+        key = "virtualserver_flag_password";
         value = world.server[key];
     }
     world.security_level = int(number_of(world.server, "virtualserver_needed_identity_security_level"));

@@ -320,7 +320,8 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
                     build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
                                                                     {"status", std::to_string(outcome.id)},
                                                                     {"msg", outcome.text}}));
-    runtime.post([closing = std::move(carrier)] {});  // closes the connection after the result has been sent
+    // The connection closes when `carrier` is destroyed. That happens only after the result has been sent.
+    runtime.post([closing = std::move(carrier)] {});
     co_return Result<>();
 }
 

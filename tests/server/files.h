@@ -31,7 +31,7 @@ struct FileStore {
     std::uint64_t cut_after = endless;   // connections fail after this many bytes
     bool tells_sizes = true;             // whether tickets contain the size of a download
     bool tells_outcomes = true;          // whether clients are told the result of a transfer
-    PropertyMap false_place;             // a wrong "ip" and "port" in tickets, for tests
+    PropertyMap false_place;             // for tests: tickets contain this wrong "ip" and "port"
     bool seals = true;                   // whether files are encrypted if a client wants it
     // For tests: wrong values that lists of files contain, by file name.
     std::map<std::string, PropertyMap> said;

@@ -132,7 +132,9 @@ class Line {
     this.source = null;
     // The last packet that this line has sent: its sequence number, its RTP time and the time of sending.
     this.last = { number: 0, time: 0, at: 0 };
-    this.shift = null; // added to the source's sequence numbers and times; null = the next packet determines it
+    // Each line has its own sequence numbers and times. `shift` is their difference from those of the source. If it
+    // is null, the next packet sets it.
+    this.shift = null;
   }
 
   send(packet) {

@@ -47,7 +47,7 @@ void tell_groups(TestServer& server, const GroupKind& kind) {
 }
 
 // Checks whether the client may change the group. The client's permission `power` must be at least as high as
-// the group's property `demanded`. If that property is 0, the client still needs a power of 1.
+// the group's property `demanded`, and at least 1.
 Refusal may_touch(CommandCall& call, const PropertyMap& group, std::string_view power, const char* demanded) {
     if (!call.server.is_real(call.client) ||
         permission_of(call.server, call.client, power) >=

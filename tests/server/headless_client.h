@@ -19,9 +19,9 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   public:
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     using Receiver = std::function<void(std::string_view datagram)>;
-    // Connects a client to a server: gets the function that receives the server's datagrams, and returns the
-    // function that sends datagrams to the server. `TestServer::plug_in` does this in memory, `cable_to` over
-    // UDP.
+    // Connects a client to a server. The parameter is a function that receives datagrams from the server. The
+    // result is a function that sends datagrams to the server. `TestServer::plug_in` connects both in memory,
+    // and `cable_to` over UDP.
     using Cable = std::function<Sender(Receiver)>;
 
     // Connects and logs in at once. `login` adds parameters to the command "clientinit". Pass passwords as

@@ -154,7 +154,8 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
         if (!text.starts_with("sendtextmessage ")) return;
         auto message = text_of(parse_commands(text)[0].params, "msg");
         if (!message.starts_with('!')) return;
-        // Carries out the order a little later, because the server is still handling the chat message.
+        // The order is the text of a chat message, which the server is still handling. So the order runs a
+        // little later, when the server has finished with the message.
         runtime.post([&runtime, weak, message] {
             auto self = weak.lock();
             if (!self) return;

@@ -21,8 +21,8 @@ void remove_song(TestServer& server, const std::string& playlist, const std::str
 // Call this after a playlist was deleted. The bot that has played it stops.
 void playlist_gone(TestServer& server, const std::string& id);
 
-// Sends an event to all followers except `but`. That client has sent the command, and gets the data in the
-// answer.
+// Sends an event to all followers except the client `but`. That client has sent the command, so it already
+// gets the data in the answer.
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);
 

@@ -10,7 +10,8 @@
 namespace kq {
 namespace {
 
-// Commands use different names for the same properties, so each row contains all of these names.
+// Some commands use other names for a person's properties. So each row contains these properties with both
+// names.
 PropertyMap database_row(const Person& person) {
     auto row = person.properties;
     row["cldbid"] = row["client_database_id"];

@@ -7,8 +7,8 @@
 namespace kq {
 
 inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
-// Each permission has a grant: a second permission, which decides who may change the first one. The id of the
-// grant is the permission's id with this bit.
+// Each permission has a grant: a second permission, which decides who may change the first one. The grant has
+// the same id as its permission, but with this bit set.
 inline constexpr std::uint64_t grant_bit = 1 << 15;
 
 struct PermissionValue {
@@ -38,7 +38,8 @@ struct UsualPermissions {
 UsualPermissions usual_permissions();
 inline constexpr GroupId administrators = 6;
 
-// The list of groups also contains these permissions, but with other names.
+// Lists of groups contain the values of these permissions as properties. Each pair contains the name of the
+// permission and the name of the property.
 inline constexpr std::pair<const char*, const char*> listed_values[] = {
     {"i_icon_id", "iconid"},
     {"i_group_sort_id", "sortid"},
@@ -63,10 +64,11 @@ void make_up_permissions(TestServer& server, int count);
 // Returns 0 for an unknown name. Ids of grants contain `grant_bit`.
 std::uint64_t permission_id(TestServer& server, std::string_view name);
 
-// Returns the permission's value for a person in a channel. First, the highest value of the person's server
-// groups counts, or the lowest one if the permission is negated. The person's own value replaces it. Then the
-// values of the channel and the channel group replace it, unless the value so far has the skip flag. A value
-// for this person in this channel always wins.
+// Returns the value of a permission for a person in a channel. Each of these values replaces the one before:
+// 1. the highest value of the person's server groups; if the permission is negated, the lowest one
+// 2. the person's own value
+// 3. the channel's value, then the channel group's value, unless the value so far has the skip flag
+// 4. the value for this person in this channel
 std::optional<PermissionValue> effective_permission(TestServer& server, DatabaseId person, ChannelId channel,
                                                     std::string_view name);
 

@@ -39,8 +39,8 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // `ri
     return own == -1 || own >= std::max<std::int64_t>(1, needed.value_or(0)) ? ok : missing(server, power);
 }
 
-// Runs the command on the stored records, without checking rights. `TestServer::command` does the same for
-// all commands that have no function of their own.
+// Runs a command that only reads or changes a stored list, without checking the client's rights.
+// `TestServer::command` does the same for all commands that have no function of their own.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {

@@ -83,7 +83,8 @@ bool TestServer::proves(const Peer& peer, const std::string& proof, const std::s
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
     auto unique_id = unique_id_of(peer.wire.peer_key());
-    // clients with UDP are on this computer, since the server listens on 127.0.0.1 only
+    // A client that is connected over UDP runs on this computer, because the server listens on 127.0.0.1
+    // only.
     bool is_near = !plugs.contains(peer.address);
     const PropertyMap visitor{{"uid", unique_id},
                               {"name", text_of(params, "client_nickname")},
@@ -148,8 +149,8 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     return ok;
 }
 
-// Shows a client all people for whom `test` is true. The client sees them as people who were there already,
-// not as new arrivals.
+// Tells a client about all people for whom `test` is true. The event marks these people as already present,
+// and not as new arrivals.
 template <class Test>
 void TestServer::show_people(ClientId client, Test test) {
     std::vector<PropertyMap> rows;
@@ -355,7 +356,8 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
         tell_viewers(id, "notifyclientchannelgroupchanged clid=" + std::to_string(id) + " cgid=" + group +
                              " cid=" + std::to_string(channel) + signature(0));
     tell_permissions(*this, id);
-    // The client had the right to talk only in its previous channel.
+    // The right to talk is only valid in the channel where the client got it. So a client that enters another
+    // channel loses this right. If it has only requested the right, the request ends.
     if (text_of(client.properties, "client_is_talker") == "1" ||
         text_of(client.properties, "client_talk_request") == "1")
         update(id,

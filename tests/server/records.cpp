@@ -12,11 +12,12 @@ struct Verb {
     Operation operation;
     std::string_view list;
     std::string_view answer = {};
-    // These properties identify a record. A new record with the same values replaces the old one. If there is
-    // only one such property and the command does not contain it, the server gives the record a new id.
+    // The properties that identify a record. If a record with the same values exists, the new record replaces
+    // it. If there is only one such property, and the command does not set it, the server gives the record a
+    // new id.
     std::vector<std::string_view> key = {};
-    // A new record stores some data about its author. Each pair contains the record's property, and the
-    // author's property that is copied into it.
+    // The properties of a new record that tell who has written it. Each pair contains the name of such a
+    // property, and the name of the author's property from which its value is copied.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 

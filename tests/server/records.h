@@ -10,8 +10,9 @@
 
 namespace kq {
 
-// Stores lists that the server does not use itself, like the songs of playlists. A table tells which commands
-// read and change these lists. Other commands also store their lists here.
+// Stores lists that clients read and change, but that the server itself does not use, like the songs of
+// playlists. A table in records.cpp defines the commands for these lists. Some other commands store their
+// lists here, too, and use `lists` directly.
 class Records {
   public:
     struct Answer {

@@ -130,7 +130,8 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     auto uid = escape_value(server->author(ann->id)["uid"]);
     struct Case {
         std::string command;
-        const char *answer, *key, *value;  // a property of the last row that the client receives
+        // the event that answers the command, and a property of its last row
+        const char *answer, *key, *value;
     };
     const Case cases[] = {
         {"channelinfo cid=1", "notifychannelinfo", "channel_name", "Hall"},
@@ -332,7 +333,8 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     runtime.run_for(1s);
     EXPECT_NEAR(frames, 450, 4);
 
-    // With this flag, the server deletes each song after the bot has played it.
+    // The playlist now has the flag "delete played". So the server deletes each song after the bot has played
+    // it.
     ann->send("playlistedit playlist_flag_delete_played=1 playlist_id=" + playlist);
     ann->send("musicbotplayeraction action=1 bot_id=" + bot);
     runtime.run_for(5s);

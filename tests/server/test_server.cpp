@@ -105,8 +105,8 @@ void TestServer::receive(const std::string& address, std::string_view datagram) 
     touch(peers.try_emplace(address, Peer{address, std::move(*answer.wire), runtime.now()}).first->second);
 }
 
-// Schedules one flush for all connections with data to send. All data until then are sent together, in few
-// packets.
+// Marks a connection that has data to send. A little later, one flush sends the data of all marked
+// connections, in few packets.
 void TestServer::touch(Peer& peer) {
     if (std::exchange(peer.touched, true)) return;
     touched.push_back(peer.address);

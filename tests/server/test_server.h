@@ -151,7 +151,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     std::int64_t started_at;  // seconds since 1970
     std::int64_t last_message = 0;
     WireServer door{lasting_key};
-    // Caches the keys that are made from passwords, by the password's hash, because computing a key is slow.
+    // Caches the keys that are derived from passwords, because deriving a key is slow. Each key is stored
+    // under the hash of its password.
     std::map<std::string, std::string> password_keys;
     std::optional<UdpSocket> socket;
     std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // clients without a socket by address

@@ -182,7 +182,8 @@ ChannelId World::add_channel(ChannelId parent, PropertyMap properties) {
     return id;
 }
 
-// Channels with the same parent form a linked list: "channel_order" is the id of the channel above.
+// Removes a channel from the order of its siblings, which have the same parent. They form a linked list: each
+// channel's "channel_order" is the id of the channel above it.
 void World::take_from_siblings(ChannelId id) {
     auto& properties = channels[id].properties;
     if (!properties.contains("pid")) return;

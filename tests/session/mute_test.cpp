@@ -90,7 +90,7 @@ TEST_F(MuteTest, OneTabSpeaks) {
 
 TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     auto second = connect("tab-2", true);
-    press('m');  // the first tab is active, but the microphone is open on the second
+    press('m');  // this also mutes the second tab, which has the microphone but is not active
     EXPECT_EQ(flags(*second), 'm');
     auto third = connect("tab-3", true);
     EXPECT_EQ(flags(*third), 'm') << "a new server does not hear the user, either";
@@ -123,7 +123,7 @@ TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
 TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     auto second = connect("tab-2", true);
     auto both = [&] { return std::string({flags(*tab), flags(*second)}); };
-    press('m');  // the first tab is active, the microphone is open on the second
+    press('m');  // this also mutes the second tab, which has the microphone but is not active
     open_microphone_again(registry);
     EXPECT_EQ(both(), "m-");
     press('m');
@@ -173,8 +173,8 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
               "mm")
         << "the user was muted at the last press";
 
-    // The user is away from the first server, so its sound is off anyway. The key that turns off the sound
-    // must mute the microphone on the other server, where the user is heard.
+    // The user is away from the first server, so the sound is off there anyway. But people on the second
+    // server still hear the user. So the key that turns off the sound must mute the microphone there.
     press('a');
     registry.active = "tab-2";
     press('u');
@@ -263,7 +263,9 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     // The user presses the keys on the second tab. `away`: they are away from the first server.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
-                                      {"mu", false, 'm'},  // the user has opened the microphone themselves
+                                      // The user has opened the microphone on the second tab themselves. So
+                                      // when they close this tab, the first tab stays muted.
+                                      {"mu", false, 'm'},
                                       {"d", false, 'm'},
                                       {"", true, 'm'}}) {
         tab->session.input_muted = false;
@@ -296,8 +298,9 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // The second tab takes the microphone from the first one, and the third tab takes it from the second one.
-    // So the first tab gets the microphone back when the third tab is closed, not when the second one is.
+    // The second tab takes the microphone from the first tab, and the third tab takes it from the second one.
+    // If the user closes the second tab, the third one still has the microphone. The first tab gets it back
+    // when the third tab is closed.
     tab->session.input_muted = false;
     connect("tab-2", true);
     connect("tab-3", true);
@@ -315,8 +318,9 @@ TEST_F(MuteTest, TheEndOfAConnectionMutesNoOtherServer) {
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');
 
-    // The first connection was lost while its microphone was open. When the user comes back from "away" on
-    // all servers, the microphone must stay on the second server.
+    // The connection to the first server was lost while the microphone was open there. Then the user sets
+    // themselves to "away" on all servers, and comes back. The microphone must open on the second server
+    // again.
     tab->session.input_muted = false;
     tab->session.state = TabState::error;
     for (auto& each : registry.tabs) mute_for_away(*each);

@@ -245,8 +245,9 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_EQ(edit(done, {{{"banid", "7"}}, {{"banid", "8"}}}), nullptr);
     EXPECT_EQ(commands.back(), "bandel banid=7");
     EXPECT_THAT(log(), ElementsAre("Ban hinzugefügt", "Ban #7 entfernt"));
-    // If the server has updated the old ban instead of adding a new one, or refuses a second ban for the same
-    // person, the program must not delete the old ban.
+    // To change a ban, the program adds a new ban and then deletes the old one. But the server may update the
+    // old ban instead of adding a new one, or refuse a second ban for the same person. Then the program must
+    // not delete the old ban.
     EXPECT_EQ(edit(done, {{{"banid", "7"}}}), nullptr);
     EXPECT_EQ(commands.back(), "banlist");
     EXPECT_EQ(edit(refused(1282, "database duplicate entry"), {}).error().text, "database duplicate entry");
@@ -396,8 +397,8 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
                              {"description", ""}}));
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
-    // The last privilege key has no group yet. The program asks the server about 50 keys at a time, and this
-    // is the 51st.
+    // The program asks the server for the groups of at most 50 privilege keys at a time. This is the 51st
+    // key, so its group is still unknown.
     EXPECT_EQ(list[51]["groupId"], 0);
     commands.clear();
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
@@ -461,7 +462,8 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
                {"clientgetnamefromuid cluid=a", std::vector<PropertyMap>{{{"cluid", "A"}, {"name", "other"}},
                                                                          {{"cluid", "a"}, {"name", "Ann"}}}}};
     auto list = *ask("connection:list-offline-messages");
-    EXPECT_EQ(commands.size(), 3u);  // the program asks once for each sender
+    // one for the list of messages, and one for the name of each of the two senders
+    EXPECT_EQ(commands.size(), 3u);
     std::vector<std::string> names;
     for (auto& each : list) names.push_back(each["senderName"]);
     EXPECT_THAT(names, ElementsAre("Ann", "Ann", "b", ""));

@@ -69,8 +69,8 @@ TEST_F(AvatarImage, GivesUpQualityThenSize) {
         side = decoded(avatar).width();
     }
     EXPECT_LT(side, 320);
-    // If even the smallest picture is too large, the function returns it. The caller can then tell the user
-    // its size.
+    // The avatar cannot be made as small as 100 bytes. The function then returns the smallest one that it can
+    // make, so that the caller can tell the user its size.
     auto smallest = prepared(picture, 100);
     EXPECT_GT(smallest.size(), 100u);
     EXPECT_LT(smallest.size(), 3'000u);

@@ -116,7 +116,8 @@ TEST_F(BotsTest, RequestsBecomeCommands) {
         Json payload;
         std::vector<std::string> sent;
     };
-    // The expected commands leave out all commands that only read the bot's state.
+    // The program also sends commands that only read the bot's state. The lists of expected commands do not
+    // contain them.
     const Case cases[] = {
         {"create", {{"channelId", "ch-3"}}, {"musicbotcreate cid=3"}},
         {"delete", {{"botId", "17"}}, {"musicbotdelete bot_id=70"}},

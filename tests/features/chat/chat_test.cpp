@@ -33,8 +33,8 @@ TEST_F(ChatTest, MessagesAreSortedIntoTheirConversations) {
           {"targetmode=2 msg=all invokerid=11", "chat ch-1 all"},
           {"targetmode=3 msg=all invokerid=11", "chat server-root all"}})
         EXPECT_THAT(after("notifytextmessage " + std::string(said)), ElementsAre(shown));
-    // The pages have already been told that the author has changed the channel. So the message must not cause
-    // another event about the author.
+    // The author of this message has just entered another channel, and the pages already know that. So the
+    // program sends them only the message, and no second event about the author.
     handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
     EXPECT_THAT(after("notifytextmessage targetmode=3 msg=here invokerid=12"),
                 ElementsAre("chat server-root here"));
@@ -225,8 +225,8 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
         EXPECT_THAT(commands, IsEmpty());
     }
 
-    // The partner connects from a second computer and writes from it. The answer goes there until the partner
-    // disconnects that computer.
+    // The partner writes from a second computer. The user's answers go to this computer until the partner
+    // disconnects it.
     friends->session.clients.merge({{"clid", "7"}, {"client_unique_identifier", "a+b/c%="}});
     handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=7 invokeruid=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=7 msg=Hi");
@@ -250,8 +250,8 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     friends->session.clients.merge({{"clid", "8"}, {"client_unique_identifier", "a+b/c%="}});
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=8 msg=Hi");
 
-    // The user has not subscribed to the poke's channel, but can answer the poke while the client id still
-    // belongs to the same person.
+    // The user gets a poke from a person in a channel to which they have not subscribed. They can answer as
+    // long as the server confirms that the client id still belongs to this person.
     handle(*friends, "notifyclientpoke invokerid=30 invokeruid=far msg=come");
     server = [](const Request& request) {
         return request.command == "clientinfo" ? rows("x client_unique_identifier=far")

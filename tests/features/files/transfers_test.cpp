@@ -419,8 +419,8 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
             << announced << " " << port;
 }
 
-// The user may have dropped these files from a website, and a website can name any file of this computer. So
-// the program recognises hidden files, to warn the user.
+// Users can drag files from a web page into the program, and the page can name any file of this computer. So
+// the program must recognise hidden files, to warn the user before it uploads them.
 TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
     auto folder = fs::canonical(home.path);
     fs::create_directories(folder / ".keys");

@@ -35,7 +35,8 @@ TEST(Icon, IsNeverDrawnWhenItWouldFillTheMemory) {
          "GIF89a\x80\x3e\x80\x3e\0\0\0,\0\0\0\0\1\0\1\0\0\2\2\x44\1\0;"sv,
          "GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff!\xf9\4\0\0\0\0\0,\0\0\0\0\x80\x3e\x80\x3e\0\2\2\x44\1\0;"sv,
          "RIFF\x1a\0\0\0WEBPVP8X\x0a\0\0\0\2\0\0\0\x7f\x3e\0\x7f\x3e\0"sv,
-         // has fewer pixels than the others, but is animated, so a lower limit applies
+         // This picture has fewer pixels than the others. But it is animated, and animated pictures have a
+         // lower limit.
          "RIFF\x1a\0\0\0WEBPVP8X\x0a\0\0\0\2\0\0\0\xf0\x0a\0\xf0\x0a\0"sv,
          "RIFF\x14\0\0\0WEBPVP8L\7\0\0\0\x2f\xfe\xff\xff\x0f\0\0"sv,
          "RIFF\x16\0\0\0WEBPVP8 \x0a\0\0\0\x10\0\0\x9d\1\x2a\x80\x3e\x80\x3e"sv}) {

@@ -84,7 +84,8 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     losses.has_draft = true;
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
-    // the program mutes the microphone, since the user may have left the computer
+    // The user's desktop session is ending, and they may have left the computer already. So the program mutes
+    // the microphone while its question is open.
     EXPECT_TRUE(registry.preferred.input_muted);
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
@@ -105,7 +106,7 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
     EXPECT_EQ(close(), (Json{{"connected", false}, {"unsaved", {"New identity"}}, {"forUpdate", false}}));
     ask("app:confirm-quit", {{"quit", false}});
 
-    // The page cannot show the question, so the desktop shows it.
+    // The page with the question has crashed, so the desktop shows the question in a native dialog.
     close();
     tell(Kind::page_died);
     runtime.run_for(seconds(1));
@@ -140,7 +141,7 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     ask("app:confirm-quit", {{"quit", false}});
 
     quit.request(true);
-    tell(Kind::close_requested);  // the user has already seen the update's question, and now wants to quit
+    tell(Kind::close_requested);  // the user wants to quit, too, so the question stays without the update
     EXPECT_FALSE(is_taken_back());
 }
 

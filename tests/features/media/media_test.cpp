@@ -272,7 +272,7 @@ TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
 }
 
 TEST_F(MediaTest, EndsWithItsPageAndWithItsMediaConnection) {
-    bool is_shown = false;  // records what a callback of `registry.changes` sees
+    bool is_shown = false;  // whether the screen share was running when `changes` last reported a change
     program.registry.changes.follow(program.runtime.scope, [&] {
         is_shown = tab->of_login<MediaState>().of(Video::screen).running.has_value();
     });

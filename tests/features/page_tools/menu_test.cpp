@@ -79,7 +79,9 @@ TEST_F(MenuTest, APictureComesFromWhereTheEntrySays) {
                         {{"iconDataUrl", "data:image/png;base64,broken"}, {"icon", "client-group_300"}},
                         {{"iconId", 5000}, {"icon", "client-group_300"}}}),
               "xx--x");
-    EXPECT_EQ(asked, 1);  // only for the first entry: the icon of the last one has no server id
+    // The program requests only the icon of the first entry. The last entry has an icon id, too, but does not
+    // name the server to which the icon belongs.
+    EXPECT_EQ(asked, 1);
     icon = {{"status", "loaded"}, {"spriteId", "client-group_100"}};
     EXPECT_EQ(pictures({{{"iconId", 100}}}), "x");
     icon = {{"status", "error"}, {"url", url_of(16, 16)}};

@@ -49,8 +49,8 @@ struct PermissionRequests : testing::Test, TestProgram {
     }
 };
 
-// Pages load the catalog whenever the user's own permissions change. The program also stores it, to use it
-// until the next server has sent its own. So its size is limited.
+// A server can send a huge catalog of permissions. The program limits its size, because it stores the catalog
+// in a file, and pages load it whenever the user's own permissions change.
 TEST_F(PermissionRequests, ACatalogWithoutEndIsCutOff) {
     std::string list = "permid=1 permname=first permdesc=" + std::string(10'000, 'x');
     for (int i = 2; i <= 7000; ++i)

@@ -122,7 +122,8 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     // An empty drawing once blocked the painter until the timeout.
     for (const std::string& svg : {deep, std::string()})
         EXPECT_EQ(result(painter.drawing(svg)).error().text, "it has failed before") << svg.size();
-    // Qt puts the length before the compressed data, and `mid(4)` removes it.
+    // `qCompress` writes the length of the data before the compressed data. A PNG file does not contain this
+    // length, so `mid(4)` removes it.
     auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
     EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));

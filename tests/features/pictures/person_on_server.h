@@ -24,7 +24,8 @@ struct PersonOnServer : TestProgram {
         follow_transfers(registry);
         host->listen().value();
     }
-    // Logs the user in. Add the feature first, so that it gets all events from the beginning.
+    // Logs the user in. Create the feature that you test before this call, so that the feature gets all
+    // events of the login.
     void log_in() {
         start_connection(connections, tab,
                          {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});

@@ -12,8 +12,8 @@ using testing::StartsWith;
 
 struct PluginHostTest : RealTimeTest {
     TemporaryFolder folder;
-    // `done`: the plugin calls that the program has run. `lost`: the keys of plugin pages whose connection
-    // has ended.
+    // `done`: the names of the plugin calls that have reached the program. `lost`: the keys of the plugin
+    // pages that have lost their connection.
     std::vector<std::string> done, lost;
     std::optional<PluginHost> host;
 

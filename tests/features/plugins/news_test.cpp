@@ -27,7 +27,7 @@ TEST_F(PluginNewsTest, OnlyWhatIsNewAndOnlyOfTheActiveTab) {
     tab->session.clients.merge({{"clid", "7"}, {"client_nickname", "Ben"}});
     tab->session.clients.merge({{"clid", "8"}});
     EXPECT_THAT(news(), ElementsAre(R"(connection {"connected":true})"));
-    tab->session.talking = {7, 8, 9};  // client 9 has left the server, so plugins hear nothing about them
+    tab->session.talking = {7, 8, 9};  // client 9 has left the server, so plugins get no event about it
     tab->session.input_muted = tab->session.output_muted = true;
     EXPECT_THAT(news(), ElementsAre(R"(mute {"microphoneMuted":true,"soundMuted":true})",
                                     talk(7, "Ben", true), talk(8, "8", true)));

@@ -53,7 +53,9 @@ TEST_F(PluginsTest, AFloodOfCallsLeavesTimeForOtherWork) {
         for (int i = 0; i < 150; ++i) calls.push_back({{"id", i}, {"op", "connection.list"}});
         auto begin = runtime.now();
         co_await desktop.pages["Plugin demo"]->send(calls);
-        int most = 0;  // the largest number of calls in a row, which does not depend on the machine's load
+        // The largest number of calls that the program has run without a pause. Unlike the duration, this
+        // number does not depend on the machine's load.
+        int most = 0;
         while (done < 150) {
             int before = done;
             co_await runtime.sleep_for(milliseconds(1));
@@ -229,8 +231,9 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
     for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
     fs::create_symlink(root, own / "up");
     const std::tuple<fs::path, fs::path, fs::path> cases[] = {
-        // Each row: the path that the plugin suggests, where an "open" dialog begins, and where a "save"
-        // dialog begins. "" = in the last used folder.
+        // The columns: the path that the plugin suggests for a file dialog, the place where a dialog to open
+        // a file starts, and the place where a dialog to save a file starts. "" = the folder that was used
+        // last.
         {"", "", ""},
         {"a.txt", "", "a.txt"},
         {"sounds", own / "sounds", own / "sounds"},

@@ -247,8 +247,8 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         co_await runtime.sleep_for(seconds(2));
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
 
-        // The user has closed several of the plugin's windows, so it may not open more. Simulates that the
-        // user opens the plugin again.
+        // The user has closed several windows of the plugin, so the plugin may not open new ones for a
+        // minute. That ends early if the user opens the plugin again, which the next line simulates.
         plugins.find("demo")->unwanted_until = {};
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "");
         co_return Result<>();

@@ -69,7 +69,8 @@ TEST_F(IdentitiesTest, DamagedFileLosesNoKey) {
         EXPECT_THAT(kept_aside(), testing::HasSubstr(damaged));
     }
 
-    // If the program cannot read the file now, it must not replace it: the file may be readable later.
+    // The program cannot read the file now, but it may be readable later. So the program must not replace it
+    // with a new file.
     fs::remove(data / "identities.json");
     fs::create_directory(data / "identities.json");
     EXPECT_FALSE(active_identity(data));

@@ -239,8 +239,8 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
     EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
 
-    // The tab reconnects with the nickname that the user has chosen on the server, even if the server has
-    // replaced it since.
+    // The user changes their nickname to "Bob" while they are on the server. When the tab reconnects, it asks
+    // for this name again. If another user has taken the name, the server changes it to "Bob1".
     send_command(*registry.find(lost), "clientupdate", {{"client_nickname", "Bob"}});
     runtime.run_for(1s);
     favourite["nickname"] = "Bob";
@@ -312,8 +312,8 @@ TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
         EXPECT_EQ(comes_back(), "connected");
         ASSERT_EQ(people.size(), 1u);
         EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
-        // The tab reconnects with its first identity. Its login still names no identity, like a favourite
-        // without one, and the second identity is still the active one.
+        // The tab reconnects with the identity that it used first, although another identity is active now.
+        // The tab's stored login still names no identity, and the active identity stays the same.
         EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }
@@ -408,8 +408,8 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     Json favourites = Json::array();
     for (auto address : {"one", "two"})
         favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
-    // Only the first favourite names an identity. The program has to look it up, so connecting takes longer
-    // than for the second favourite.
+    // Only the first favourite names an identity. The program has to look it up, so this favourite takes
+    // longer to connect. Its tab must still open before the tab of the second favourite.
     favourites[0]["identityId"] = text_at(*active_identity(folder.path), "id");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
     auto start = [&] {
@@ -452,8 +452,8 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
     EXPECT_EQ(start(61s), 1u);
     EXPECT_EQ(start(1s), 1u);
 
-    // After a crash the program does not connect to favourites by itself. If the user connects to one of
-    // them, the program connects to the others, too.
+    // After a crash, the program connects to the favourites only when the user agrees. Before that, the user
+    // connects to this favourite by hand. It must not get a second tab.
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(connect("one"), "connected");
     runtime.spawn(connect_favourites(windows));

@@ -56,8 +56,8 @@ TEST_F(ServerRequests, AnErrorKeepsItsTimeWhileItIsSentAgain) {
     auto tab = open_tab("a");
     auto error_time = [&](TabState state) {
         set_tab_state(*tab, state, {"ban expires in 600 seconds"});
-        // The time of an error comes from the real clock, not from the test's simulated one. So the test
-        // really waits, until a new error would have a later time.
+        // The time of an error comes from the computer's clock and not from the test's simulated clock. So
+        // the test really waits for a moment. Otherwise the next error could have the same time.
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         return events_named("connection:on-state-changed").back()["errorTime"];
     };

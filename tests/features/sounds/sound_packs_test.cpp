@@ -196,7 +196,8 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     write(outside / "broken.zip", "PK");
     EXPECT_FALSE(packs.install(outside / "broken.zip", "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "1");
-    // An update could not delete files of the previous version. They must not disturb the next update.
+    // During an earlier update of this sound pack, the program could not delete all files of the old version.
+    // These files must not disturb the next update.
     write(store(".replaced-imported-loud/imported-loud/a.wav"), "0");
     ASSERT_TRUE(packs.install(archive("2"), "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");

@@ -196,7 +196,7 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     desktop.has_tray = false;
     start({"--autostart"});
     runtime.run_for(seconds(4));
-    desktop.has_tray = true;  // the panel starts late
+    desktop.has_tray = true;  // the desktop's panel, which shows the tray icon, starts late
     runtime.run_for(seconds(20));
     EXPECT_FALSE(desktop.states["main"].visible);
 
@@ -206,8 +206,9 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     desktop.has_tray = true;
     runtime.run_for(seconds(10));
     EXPECT_FALSE(desktop.states["main"].visible);
-    // Without a panel there is no tray icon, so the hidden window appears without the focus. When the icon
-    // returns, the program hides the window again, unless the user has used it.
+    // Without the desktop's panel there is no tray icon, and the user could not open the hidden window. So
+    // the program shows the window, but does not give it the focus. When the tray icon returns, the program
+    // hides the window again, unless the user has used it.
     for (bool is_visited : {false, true}) {
         desktop.has_tray = false;
         runtime.run_for(seconds(10));

@@ -189,8 +189,8 @@ TEST_F(ForAll, NothingRunsNorRemainsOnceTheProgramThatAskedHasGone) {
         EXPECT_FALSE(each.path().filename().string().starts_with("copy.")) << each.path();
 }
 
-// A full disk has interrupted the package manager's last installation. Runs our update's setup script with a
-// fake package manager.
+// The disk was full during the package manager's last installation, so that installation is incomplete. The
+// update's setup script must repair it first. The package manager in this test is a fake.
 TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) {
     put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
     for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
@@ -201,8 +201,8 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     script("apt-get", "echo \"W: old\ndpkg: error in $PWD/new.deb:\nDisk full\" >&2; exit 1");
     EXPECT_EQ(run(setup + " 2>&1 || true"), "dpkg: error in new.deb:\nDisk full\n");
 
-    // Another program uses the package manager, so it is locked. The script has already waited for the lock
-    // once.
+    // Another program has locked the package manager. The setup script has already waited for the end of the
+    // lock. So it reports the error and does not try again.
     const auto locked = "E: Could not get lock /var/lib/dpkg/lock-frontend. It is held by process 7 (apt)\n";
     script("apt-get",
            "[ $2 != --simulate ] || exit 0; echo . >>" + mended + "; printf '" + locked + "' >&2; exit 1");

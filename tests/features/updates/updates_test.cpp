@@ -161,7 +161,8 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
 
-    // The program has asked whether it may close for the update, and the user has not answered yet.
+    // The program has asked the user whether it may quit for the update. The installation ends before the
+    // user has answered, so the program closes the question.
     test.open_tab("tab");
     handle_window_event(test.program.windows, {WindowEvent::Kind::page_loaded, "main", ""});
     test.program.get<Quit>().request(true);

@@ -14,8 +14,8 @@
 namespace kq {
 namespace {
 
-// All values that influence what happens next. If two orders of events lead to the same values, they continue
-// alike, so the test follows only one of them.
+// All values that influence later events. If two sequences of events lead to the same values, everything that
+// follows is the same, too. So the test continues only one of the two sequences.
 auto facts(Session& session) {
     return std::tie(session.state, session.connected_once, session.was_there_before, session.away,
                     session.mute_before_away, session.input_muted, session.output_muted,
@@ -38,9 +38,9 @@ struct State {
     auto operator<=>(const State&) const = default;
 };
 
-// Who hears the user depends on the keys they press, on the active tab, and on lost connections. This test
-// tries such events in all orders, short ones first. It stops at the first order after which the wrong people
-// hear the user.
+// Who hears the user depends on the keys that they press, on the active tab, and on lost connections. This
+// test tries all sequences of such events, short ones first. It stops at the first sequence after which the
+// wrong people hear the user.
 struct EveryOrder : testing::Test, TestProgram {
     struct Event {
         std::string name;
@@ -53,7 +53,7 @@ struct EveryOrder : testing::Test, TestProgram {
     Wish wish = Wish::none;
     // For each tab: whether its microphone was open when the user turned the sound off.
     std::map<std::string, bool> open_before_silence;
-    bool sound_may_open = true;  // whether turning the sound on now may also open the microphone
+    bool sound_may_open = true;  // whether the microphone may open when the user turns the sound on
     std::map<std::string, std::shared_ptr<Tab>> tabs;  // reused for each state, except closed tabs
 
     EveryOrder() {

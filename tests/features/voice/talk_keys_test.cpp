@@ -81,8 +81,8 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_THAT(keyboard.watched, IsEmpty());
 }
 
-// While the screen hangs, the program does not learn when the user releases a key, so it ends push-to-talk.
-// But it must not end a whisper: the whole channel would hear the rest of it.
+// While the X server hangs, the program does not learn when the user releases a key. So it ends push-to-talk
+// at once. But it must not end a whisper: the whole channel would hear the rest of the user's words.
 TEST_F(TalkKeysTest, AHangingScreenEndsTheTalkKeyButNoWhisper) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "x"}});
     ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}}}}});
@@ -141,8 +141,9 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "f7"}});
     ask("configure-whisper-holds", {{"holds", holds}});
     const std::map<char, KeyCode> keys{{'C', 0xa2}, {'7', 0x76}, {'8', f8}, {'9', f9}};
-    // Each letter stands for a key. The first time it is pressed, the second time released. The result has a
-    // letter for each step: the whisper's id, "p" for push-to-talk, or "-" for neither.
+    // In the first text, each letter is a key. The user presses the key, or releases it if they are holding
+    // it. The second text shows the result of each step: the id of the active whisper, "p" for push-to-talk,
+    // or "-" for neither.
     for (auto [order, heard] : {std::pair("8989", "889-"),
                                 {"8998", "888-"},
                                 // the user releases Ctrl first, and F8 alone does not start a whisper
@@ -151,8 +152,8 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
                                 // pressing Ctrl does not change a whisper that has already begun
                                 {"8CC8", "888-"},
                                 {"98C98C", "999c--"},
-                                // The user holds F9 and F8, and then presses Ctrl, too. From then on F8
-                                // counts as a part of Ctrl+F8, and does not start its own whisper when the
+                                // The user holds F9 and F8, and then also presses Ctrl. From then on F8
+                                // counts as a part of Ctrl+F8. So F8 does not start its own whisper when the
                                 // user releases F9.
                                 {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
@@ -579,7 +580,7 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     ask("set-key-focus", {{"isInFrame", true}}, "main");
     page.end();
     EXPECT_FALSE(fires());
-    voice.keys.page_in_front = "";  // another window has the focus: a plugin's window or a dialog
+    voice.keys.page_in_front = "";  // none of our pages has the focus, but a plugin's window or a dialog
     EXPECT_TRUE(fires());
 
     // Ctrl+F8 switches the sound, F8 the microphone. Pressing Ctrl+F8 must not open the microphone.
@@ -659,7 +660,7 @@ TEST_F(PageInFront, CannotKeepTheMicrophoneOpenByHanging) {
     EXPECT_FALSE(state("muted")) << "it may only be busy";
     runtime.run_for(SoundKeys::patience);
     EXPECT_TRUE(state("muted"));
-    press_here(f8);  // a page that hangs cannot open the muted microphone
+    press_here(f8);  // while a page hangs, its keys can mute the microphone, but not open it
     EXPECT_TRUE(state("muted"));
     press_here(f9);
     EXPECT_TRUE(state("deafened"));
@@ -672,7 +673,7 @@ TEST_F(PageInFront, CannotKeepTheMicrophoneOpenByHanging) {
 TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     hangs = true;
     ask("set-muted", true);
-    press_here(f8);  // this key should open the microphone
+    press_here(f8);  // the user wants to open the microphone, but the page hangs
     runtime.run_for(seconds(1));
     EXPECT_TRUE(state("muted"));
     keyboard.own_window_in_front = false;
@@ -687,7 +688,8 @@ TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     EXPECT_TRUE(state("muted")) << "this key was pressed before the last one";
 }
 
-// The window has hung. It handles the key late, but with a time as if the user had just pressed the key.
+// While the window hangs, the user presses a key. The page gets the key press late, and reports it with the
+// current time, as if the user had just pressed the key.
 TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     ask("set-muted", false);
     hangs = true;

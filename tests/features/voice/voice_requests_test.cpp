@@ -185,8 +185,8 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     std::int64_t slept = 0;
     voice.slept = [&] { return slept; };
     open_tab("a");
-    // The computer sleeps for some hours. Each row tells whether others still hear the user afterwards, and
-    // whether the program reports that it has closed the microphone.
+    // The computer sleeps for this number of hours. The last two columns tell whether others still hear the
+    // user afterwards, and whether the program reports that it has closed the microphone.
     for (auto [hours, push_to_talk, was_muted, is_heard, is_told] : {std::tuple(0, false, false, true, false),
                                                                      {8, false, false, false, true},
                                                                      {8, false, true, false, false},

@@ -332,7 +332,9 @@ TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
 
 TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
     auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
-    for (bool is_desktop : {true, false, true}) {  // in the third round the window is already visible
+    // `is_desktop`: the user shares a whole screen, and not only a window. In the third round the window for
+    // pokes is already visible, and must disappear.
+    for (bool is_desktop : {true, false, true}) {
         own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
         ask("app:open-poke-received-window", {{"message", "hi"}});
         runtime.run_for(seconds(6));
@@ -440,7 +442,8 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // When a page gives its popout a title, the popout becomes an ordinary window.
+    // A popout without a title obeys the main window. When its page sets a title, the popout becomes an
+    // ordinary window with a size of its own.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");
@@ -533,8 +536,9 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_TRUE(desktop.opened_with_system.empty());
     desktop.chosen_button = desktop.messages[0].buttons[0];
     follow("url-preview", mail);
-    // The program refuses the second link without a question, so that the page cannot keep the user from
-    // closing the window.
+    // The program has just asked the user about a link to the mail program. For some seconds it ignores
+    // further links of this kind. Otherwise the page could cause one question after the other, and the user
+    // could not close the window.
     EXPECT_EQ(desktop.messages.size(), 1);
     runtime.run_for(seconds(10));
     follow("url-preview", mail);
