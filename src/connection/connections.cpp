@@ -34,8 +34,8 @@ constexpr seconds longest_delay(30);  // the longest back-off
 // give up if this many connections in a row have ended directly after the login
 constexpr int most_drops = 60;
 // A new tab takes the microphone from the tab on which the user was talking. If the new tab has not logged in
-// after this time, the previous tab gets the microphone back until the new one has logged in. Some networks
-// need several seconds to start, so the limit is not shorter.
+// after this time, the previous tab gets the microphone back. Some networks need several seconds to start, so
+// the limit is not shorter.
 constexpr seconds time_with_microphone(7);
 
 // After this number of attempts, which takes about half an hour, the program tries less often, but for a
@@ -180,8 +180,7 @@ Task<> Connection::run() {
             break;
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
-        if (!session.connected_once && runtime.now() - begun >= time_with_microphone)
-            return_microphone_until_login(*tab);
+        if (!session.connected_once && runtime.now() - begun >= time_with_microphone) return_microphone(*tab);
         // Shows why the server refuses the user. A lost connection needs no reason, because the user already
         // knows about it.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
@@ -388,7 +387,7 @@ Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<Command
         if (runtime.now() >= end) break;
         // Until the login is complete, the user still talks on the previous tab.
         if (!tab->session.connected_once) {
-            return_microphone_until_login(*tab);
+            return_microphone(*tab);
             sync_voice_routing(connections.registry);
         }
         reply = co_await receiver.wait(end);

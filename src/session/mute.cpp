@@ -208,7 +208,7 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
     tab.session.microphone_taken_by = taken_by;
 }
 
-void return_microphone_until_login(Tab& taker) {
+void return_microphone(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
     // Find the tab on which people heard the user last. `taker` may have taken the microphone directly from

@@ -35,7 +35,7 @@ void keep_microphone(const Tab& taker);  // `taker` will never give the micropho
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
 // Call this if `taker` has taken the microphone, but cannot reach its server. The microphone goes back to the
 // tab where the user talked before, so that people there can hear them again.
-void return_microphone_until_login(Tab& taker);
+void return_microphone(Tab& taker);
 
 // `mute_for_away` turns off the microphone and the sound when the user goes away. `restore_mute_after_away`
 // restores both when the user comes back. But if another tab has taken the microphone meanwhile, the

@@ -190,16 +190,16 @@ TEST_F(MuteTest, AnUnreachableServerDoesNotKeepTheMicrophone) {
     auto second = connect("tab-2", true);
     second->session.state = TabState::connecting;
     tab->session.state = TabState::reconnecting;
-    return_microphone_until_login(*second);
+    return_microphone(*second);
     EXPECT_EQ(flags(*second), '-') << "nobody hears the user there, either";
     tab->session.state = TabState::connected;
     tab->session.output_muted = true;
-    return_microphone_until_login(*second);
+    return_microphone(*second);
     EXPECT_EQ(std::string({flags(*tab), flags(*second)}), "d-") << "it stays closed where the sound is off";
     tab->session.output_muted = false;
     auto third = connect("tab-3", true);
     third->session.state = TabState::connecting;
-    return_microphone_until_login(*third);
+    return_microphone(*third);
     EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "-mm");
 }
 
@@ -211,7 +211,7 @@ TEST_F(MuteTest, AServerThatTookLongHasTheMicrophoneOnceTheOtherIsLeft) {
         return all;
     };
     third->session.state = fourth->session.state = TabState::connecting;
-    return_microphone_until_login(*fourth);
+    return_microphone(*fourth);
     EXPECT_EQ(left(), "m-mm");
     fourth->session.state = TabState::connected;
     close_tab(registry, "tab-2");

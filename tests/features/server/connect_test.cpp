@@ -97,7 +97,7 @@ TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIs
     EXPECT_EQ(registry.transmit, second);
     // If a new connection fails, the microphone stays open on the server where the user talked before.
     auto third = add_tab(registry, "third", "nowhere", "Ann", true);
-    return_microphone_until_login(*third);
+    return_microphone(*third);
     finish_disconnect(*third, TabState::disconnected);
     EXPECT_EQ(registry.transmit, second);
     ask("connection:disconnect", {{"connectionId", second}});

@@ -185,7 +185,7 @@ struct EveryOrder : testing::Test, TestProgram {
                    [=, this](auto) { request("connection:disconnect", {{"connectionId", id}}); });
             add_on("arrived at", is_on_its_way, [this](auto tab) { arrive(*tab); });
             add_on("long on the way to", is_new, [this](auto tab) {
-                return_microphone_until_login(*tab);
+                return_microphone(*tab);
                 set_tab_state(*tab, TabState::reconnecting);
                 sync_voice_routing(registry);
             });
