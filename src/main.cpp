@@ -97,7 +97,8 @@ void do_last_tasks(const Program& program) {
     for (const auto& task : program.last_tasks) run_and_wait(program.runtime, task());
 }
 
-// Checks whether the main thread still reacts. There is no time limit until it has started its window loop.
+// Checks whether the main thread still responds. While the program starts, the main thread always counts as
+// responding, because it cannot answer before its window loop runs.
 class WindowThread {
   public:
     explicit WindowThread(QObject& thread) : thread(thread) {
@@ -212,8 +213,8 @@ int main(int argc, char** argv) {
 
     WindowThread window_thread(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
-        // The user has started the program a second time, and this process should open a window for them. If
-        // its main thread hangs, it cannot open a window, so return false.
+        // The user has started the program a second time, and the new process asks this one to open a window.
+        // If the main thread of this process hangs, it cannot open a window, so return false.
         if (!window_thread.responds_in_time()) return false;
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(handle_second_start(program, handed_over)); });
@@ -241,11 +242,11 @@ int main(int argc, char** argv) {
     runtime.stop();
     runtime_thread.join();
     events.connect({});
-    // Ends the process after ten seconds, even if the browser is not ready. The browser first finishes the
-    // picture that it is painting, and with some themes that takes minutes.
+    // End the process after ten seconds at the latest. Before the browser closes, it finishes the picture
+    // that it is painting, and with some themes that takes minutes.
     end_process_after(std::chrono::seconds(10), code);
     desktop.reset();
-    application.reset();  // waits until all data that pages have stored are on the disk
+    application.reset();  // waits until the browser has written the pages' data to the disk
     finish_log();
     // `quick_exit` does not run the destructors of tasks that still wait. That is safe, because these tasks
     // own nothing that must be cleaned up.

@@ -41,11 +41,12 @@ using OpenLink = std::function<void(std::string window, std::string address)>;
 // do only what its world allows.
 struct PageWorld {
     std::string name;  // for the log and for functions that handle requests; like "plugin demo"
-    // The origin of the world's pages, like "http://demo.localhost:8123". A page can send requests and
-    // receive events only while the window shows a page from this origin. Empty = pages from anywhere,
-    // without requests and events.
+    // The web origin of the pages that have these rights, like "http://demo.localhost:8123". While a window
+    // shows a page from another origin, that page cannot send requests or receive events. Empty = pages from
+    // anywhere, which cannot send requests or receive events at all.
     std::string origin;
-    // where the browser stores the pages' data; worlds may share a folder; empty = only in memory
+    // The folder in which the browser stores the data of these pages, like cookies. Several `PageWorld`s may
+    // use the same folder. Empty = the data are only kept in memory.
     std::string data_folder;
     PageGrants grants;
     // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
@@ -55,26 +56,27 @@ struct PageWorld {
     // before that dialog opens, and waits until the dialog may take the keyboard focus. Not set = the dialog
     // opens at once. Runs on the runtime thread.
     std::function<boost::asio::awaitable<void>()> wait_for_dialog;
-    // The icon for the world's windows and dialogs, like "/brand/plugin-128.png". The desktop then shows them
-    // as windows of another program, even if their titles pretend otherwise. Empty = our own icon.
+    // The icon for the windows and dialogs of these pages, like "/brand/plugin-128.png". With this icon, the
+    // desktop shows them as windows of another program. So a plugin cannot use a window title to pretend that
+    // its window is ours. Empty = our own icon.
     std::string icon;
     std::string script;  // runs before the scripts of each page, but not in frames
     // Returns the answer when a page from `origin` calls JavaScript's `prompt()`. Runs on the main thread,
     // and all pages wait until it has finished.
     std::function<std::string(const std::string& question)> answer_prompt;
-    bool logs = false;  // write the pages' console messages to the log; those of our own pages always are
-    // If set, receives the console messages instead of the log: those of scripts, and the browser's own
-    // messages about scripts. Runs on the main thread.
+    bool logs = false;  // write the console messages to the log; those of our own pages are always written
+    // Receives the pages' console messages: those of their scripts, and the browser's own messages about
+    // scripts. If this function is set, they are not written to the log. Runs on the main thread.
     std::function<void(std::string text, std::string script)> hears_console;
     std::shared_ptr<const PageDoor> door;
-    // decides which events the pages receive; runs on the main thread
+    // Returns whether the pages receive the events of this channel. Runs on the main thread.
     std::function<bool(const std::string& channel)> hears;
 
     // Whether the main frame may load this URL. Not set = every URL of the origin. Called on the main thread
     // before each navigation and each redirect.
     std::function<bool(const std::string& address)> may_load;
-    // Whether the world's pages may load this URL, as a page or for a part of one, like frames, pictures and
-    // sockets. `asker` is the origin of the page or frame that requests it. Not set = every URL.
+    // Whether these pages may load this URL, as a whole page or as a part of one, like a frame, a picture or
+    // a socket. `asker` is the origin of the page or frame that requests it. Not set = every URL.
     std::function<bool(const std::string& address, const std::string& asker)> may_fetch;
     OpenLink open_link;
 };
@@ -86,25 +88,27 @@ inline std::string own_data_folder(const fs::path& data_dir) {
     return data_dir / "pages";
 }
 
-// The worlds of the program's own windows. For the rights of plugins, see features/plugins/permissions.cpp.
+// These functions return the rights of the pages in the program's own windows. The rights of plugins are in
+// features/plugins/permissions.cpp.
 
 // Our own pages may send all requests.
 PageWorld own_pages(const fs::path& data_dir, std::shared_ptr<const PageDoor> door, OpenLink open_link);
 PageWorld main_page(PageWorld own);
-// a window into which the main window's page writes its content
+// for a pop-out window, whose content is written by the scripts of the main window's page
 PageWorld popout_page(const fs::path& data_dir);
-// for web pages that are shown in the program
+// for the preview, which shows pages from the internet inside the program
 PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);
 
-// Whether pages of both worlds have the same rights in the browser, and the same functions answer their
-// requests.
+// Whether two pages have the same origin, the same data folder and the same rights in the browser, and the
+// same functions answer their requests.
 inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
     return one.name == other.name && one.origin == other.origin && one.data_folder == other.data_folder &&
            one.grants == other.grants && one.door == other.door;
 }
 
-// Whether these are the program's own pages. The program trusts them not to block others, and loads them
-// again after a crash.
+// Whether these are the rights of the program's own pages, and not those of a plugin or a web page. The
+// program trusts its own pages: if a page blocks the whole browser, it searches only among the others for the
+// cause. It loads its own pages again after a crash.
 inline bool is_ours(const PageWorld& world) {
     return world.origin == own_origin;
 }

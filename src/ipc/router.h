@@ -48,9 +48,11 @@ class Router {
   public:
     void add(std::string channel, Handler handler);  // each channel can be added only once
 
-    // `look_up` returns the tab to which a window belongs. It is used if a request does not name a tab.
+    // If a page's request does not name a tab, the request is about the tab to which the page's window
+    // belongs. `look_up` returns the id of that tab.
     void set_window_connection(std::function<std::string(const std::string& window)> look_up);
-    // `look_up` returns a scope that ends when the window's page is closed or reloaded.
+    // Sets the function that finds `IpcRequest::page`: the scope that ends when the page in this window is
+    // closed or reloaded.
     void set_page_scope(std::function<Scope(const std::string& window)> look_up);
 
     // Adds the provider for a URL scheme such as "fnm-soundpack". Each scheme can be added only once, and

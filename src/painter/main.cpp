@@ -15,7 +15,8 @@ using namespace kq;
 
 namespace {
 
-// Receives a pipe for the next picture from the main program; -1 = the main program has ended.
+// Waits until the main program wants to convert another picture. Returns the socket for that picture, or -1
+// if the main program has ended.
 int next_pipe() {
     char byte = 0;
     iovec content{&byte, 1};

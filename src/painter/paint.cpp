@@ -21,8 +21,8 @@ void begin(QImageReader& reader, QBuffer& file, const char* kind) {
     reader.setFormat(kind);
 }
 
-// Removes the texts from a PNG. The reader would unpack all of them before the first pixel, and 2 MB of them
-// can become gigabytes.
+// Removes the text chunks from a PNG. They can be compressed, and Qt would unpack all of them before the
+// first pixel: 2 MB of text chunks can become gigabytes.
 QByteArray without_texts(const std::string& png) {
     // The length of the signature at the beginning of a PNG. Chunks follow, each with a length, a name of
     // four letters, data and a checksum.
@@ -88,8 +88,8 @@ DrawingSize size_of(RsvgHandle* drawing) {
     RsvgRectangle box{};
     rsvg_handle_get_intrinsic_dimensions(drawing, &has_width, &width, &has_height, &height, &has_box, &box);
     has_box = has_box && box.width > 0 && box.height > 0;
-    // Returns the number as it is written in the drawing. The SVG library returns 0.5 for "50%", so
-    // percentages are multiplied by 100.
+    // Returns a length as it is written in the SVG file, for example 50 for "50%". The SVG library returns
+    // 0.5 in this case, so percentages are multiplied by 100.
     auto number = [](const RsvgLength& length) {
         return length.length * (length.unit == RSVG_UNIT_PERCENT ? 100 : 1);
     };
@@ -103,9 +103,9 @@ DrawingSize size_of(RsvgHandle* drawing) {
     return size;
 }
 
-// Draws at twice the size, so that the picture is sharp on screens with a high DPI. The number of pixels is
-// limited, because a drawing can consist of noise. Noise cannot be compressed, and pages would have to load a
-// huge PNG.
+// Draws an SVG at twice its size, so that it is sharp on screens with a high DPI. Pages load the result as a
+// PNG. An SVG can consist of noise, which a PNG cannot compress. So the number of pixels is limited:
+// otherwise the PNG could be huge.
 Painted paint_drawing(const std::string& file) {
     constexpr double smallest = 128, largest = 2000, most_pixels = 1'600'000;
     std::unique_ptr<RsvgHandle, void (*)(void*)> drawing(
@@ -133,7 +133,8 @@ Painted paint_drawing(const std::string& file) {
 }  // namespace
 
 void load_libraries() {
-    QImageReader::setAllocationLimit(0);  // no limit here, because the process has its own
+    // Qt's memory limit is not needed, because the process has its own limit
+    QImageReader::setAllocationLimit(0);
     for (auto kind : {"jpeg", "gif", "webp", "ico"}) {
         QBuffer nothing;
         QImageReader reader;

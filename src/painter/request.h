@@ -26,7 +26,8 @@ struct PaintAnswer {
     DrawingSize drawing = {};
 };
 
-inline constexpr char paint_begins = 1;   // a painting process sends this byte first
+// sent to the main program when the process for a picture has started
+inline constexpr char paint_begins = 1;
 inline constexpr int paint_patience = 5;  // how many seconds a picture may wait for a free CPU
 
 }  // namespace kq

@@ -20,12 +20,13 @@ struct AudioDevices {
     std::vector<std::string> outputs;
     std::string default_input;  // empty = no default device
     std::string default_output;
-    // devices that are muted in the system's mixer, or have the volume 0 % there
+    // microphones that are muted in the system's mixer, or have the volume 0 % in it
     std::set<std::string> muted_inputs;
     bool program_is_muted = false;  // the system's mixer mutes everything that this program records
-    // Devices with sockets into which nothing is plugged.
+    // Devices that cannot be used now, because nothing is plugged into their socket.
     std::set<std::string> unplugged_inputs, unplugged_outputs;
-    std::set<std::string> bluetooth_outputs_alone;  // headsets whose microphone cannot be used now
+    // Bluetooth devices that can only play sound now, because the system offers no microphone for them
+    std::set<std::string> bluetooth_outputs_alone;
     // For inputs with several microphones: those that are plugged in, the active one first.
     std::map<std::string, std::vector<std::string>> microphones;
     bool operator==(const AudioDevices&) const = default;
@@ -43,7 +44,7 @@ class AudioStream {
     virtual ~AudioStream() = default;
     virtual AudioFormat format() const = 0;
     virtual bool runs() const { return true; }  // false while the device is starting, or delivers no sound
-    virtual void wake() {}                      // call this if there is sound to play again, see `Play`
+    virtual void wake() {}  // call this when there is new sound after `Play` has returned false
     // `true` allows the system to switch off the loudspeaker's device while only silence is played. `wake`
     // then takes longer.
     virtual void allow_sleep(bool) {}
@@ -77,8 +78,9 @@ class AudioSystem {
                                                              StreamLost lost) = 0;
 };
 
-// Devices have the same names after a restart. For that, `keep` gets the names of all devices as JSON
-// whenever they change, on a thread that must not wait. At the next start, pass the last of these as `names`.
+// The devices keep their names when the program restarts. For that, the caller must store their names:
+// whenever they change, `keep` gets all of them as JSON, on a thread that must not wait. At the next start,
+// pass the stored JSON as `names`.
 std::unique_ptr<AudioSystem> make_audio_system(const Json& names = {}, std::function<void(Json)> keep = {});
 
 }  // namespace kq

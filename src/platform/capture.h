@@ -71,7 +71,7 @@ class Capture {
     virtual void start(unsigned pictures_per_second, CaptureEvents events) = 0;
 };
 
-// Gets a picture in full size and returns a smaller one.
+// Makes the preview of a screen or window: gets its picture in full size and returns a smaller one.
 using Shrink = std::function<Image(Pixels)>;
 
 // Captures the screens, windows and sound of this computer. Thread-safe; calls may take a moment.

@@ -26,7 +26,8 @@ using namespace std::chrono_literals;
 
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
-// the first picture arrives at once, even if nothing on the screen moves
+// If the first picture has not arrived after this time, the capture has failed. The desktop sends it at once,
+// even if nothing on the screen moves.
 constexpr auto patience_with_first_picture = 5s;
 constexpr auto patience_without_source = 2s;
 
@@ -172,7 +173,8 @@ class PortalRequest {
     Choice choice;
     std::string request;
     int requests = 0;
-    std::optional<std::uint32_t> refusal;  // 0 = granted; nullopt = no answer yet
+    // the desktop's answer: 0 = the user agrees; nullopt = no answer yet
+    std::optional<std::uint32_t> refusal;
 };
 
 // Receives each new picture from the desktop, and stores only the newest until it is time to send it.
@@ -266,9 +268,9 @@ class DesktopCapture : public Capture {
     static void format_chosen(void* data, std::uint32_t id, const spa_pod* param) {
         auto& self = *static_cast<DesktopCapture*>(data);
         if (id != SPA_PARAM_Format) return;
-        // If the source has closed, newer versions of PipeWire only report that there is no format. But they
-        // report the same for a moment before each change of the picture's size. So the source counts as
-        // closed only if no new format arrives within `patience_without_source`.
+        // If the captured screen or window no longer exists, newer versions of PipeWire only report that
+        // there is no picture format. But they report the same for a moment before each change of the
+        // picture's size. So the capture ends only if no new format arrives within `patience_without_source`.
         self.closed_at = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
         if (!param) return;
         spa_format_video_raw_parse(param, &self.format);
@@ -367,7 +369,8 @@ class DesktopCapture : public Capture {
     spa_video_info_raw format{};
     pw_buffer* newest = nullptr;
     bool has_begun = false;
-    // The time at which a missing source counts as closed, unless it returns before.
+    // Set while PipeWire reports no picture format. If no new format arrives before this time, the capture
+    // ends.
     std::optional<Clock::time_point> closed_at;
     std::optional<CaptureEnd> end;
 

@@ -48,7 +48,8 @@ std::string read_text(sd_bus_message* message, std::string_view type) {
     return text;
 }
 
-// Returns the keys of each shortcut that has keys. `known` receives the ids of all shortcuts.
+// Reads the desktop's list of shortcuts. Returns the keys by the shortcut's id, without shortcuts that have
+// no keys. `known` receives the ids of all shortcuts.
 std::map<std::string, std::string> read_shortcuts(sd_bus_message* message,
                                                   std::set<std::string>* known = nullptr) {
     std::map<std::string, std::string> keys;
@@ -170,8 +171,9 @@ class DesktopKeyboard : public Keyboard {
         ask_version();
     }
 
-    // Newer portals must know which program is connecting. Older ones do not have this method. If the program
-    // is not installed, the portal refuses it until `register_program` has registered it with the desktop.
+    // Tells the portal which program is connecting. Newer portals need that, and older ones do not have the
+    // method `Register`. If the program is not installed, the portal refuses it until `register_program` has
+    // registered it with the desktop.
     void introduce() {
         sd_bus_call_method_async(bus, nullptr, portal, object, "org.freedesktop.host.portal.Registry",
                                  "Register", on<&DesktopKeyboard::introduced>, this, "sa{sv}",
@@ -257,9 +259,9 @@ class DesktopKeyboard : public Keyboard {
         version = 0;
         forget_session();
         report();
-        // If the portal has restarted, its backend may still run and know the old session. The backend would
-        // refuse a new session with the same name. So open a new D-Bus connection: the old session ends with
-        // the old connection.
+        // If the portal has restarted, its backend may still run and have our old session. It would then
+        // refuse a new session, because both have the same name. So open a new D-Bus connection: the old
+        // session ends with the old connection.
         *now ? void(begins_anew = true) : start_again(name);
     }
 
@@ -275,10 +277,12 @@ class DesktopKeyboard : public Keyboard {
                                  on<&DesktopKeyboard::log_refusal>, this, "su", name.c_str(), 0);
     }
 
-    // Treats all pressed keys as released, because the desktop will not report their release.
-    // First this reports that no shortcut has any keys, and then the real keys again. So the program sees
-    // that it has lost track of a held whisper key, and that the user has not released it. It mutes the
-    // microphone, because otherwise the whole channel would hear the rest of the whisper.
+    // Call this when the desktop will not report the release of the pressed keys. They then count as
+    // released.
+    // But the user may still hold a whisper key. If the program only ended the whisper, the whole channel
+    // would hear the rest of it. So this function first reports that no shortcut has any keys, and then the
+    // real keys again. That tells the program that it has lost track of the whisper key, and it mutes the
+    // microphone.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;
@@ -381,8 +385,8 @@ class DesktopKeyboard : public Keyboard {
         send(message);
     }
 
-    // Asks the desktop which shortcuts it already knows. The program must not bind them again, because Plasma
-    // then opens its system settings, which take the focus.
+    // Asks the desktop which of our shortcuts it already knows. If the program registered these again with
+    // `BindShortcuts`, Plasma would open its system settings, which take the focus.
     void ask_list() {
         auto message = call("ListShortcuts");
         sd_bus_message_append(message.get(), "oa{sv}", session.c_str(), 1, "handle_token", "s",
@@ -403,7 +407,9 @@ class DesktopKeyboard : public Keyboard {
     }
 
     void open_settings() {
-        if (version < 2) return bind();  // these portals open the settings if a known shortcut is bound again
+        // Older portals have no request that opens their settings. But they open them if a known shortcut is
+        // registered again.
+        if (version < 2) return bind();
         auto message = call("ConfigureShortcuts");
         sd_bus_message_append(message.get(), "osa{sv}", session.c_str(), "", 0);
         send(message);
@@ -433,8 +439,8 @@ class DesktopKeyboard : public Keyboard {
             return true;
         });
         if (is_new && !session.empty() && state.keys.empty()) ask_list();
-        // Bind the shortcuts only if one of them is missing in the desktop's list. If a shortcut is in the
-        // list but has no keys, the user has removed its keys on purpose.
+        // Register the shortcuts only if one of them is missing in the desktop's list. If a shortcut is in
+        // the list but has no keys, the user has removed its keys on purpose, and it must stay as it is.
         if (is_list && !std::ranges::all_of(current.shortcuts,
                                             [&](auto& shortcut) { return known.contains(shortcut.id); }))
             bind();
@@ -467,7 +473,8 @@ class DesktopKeyboard : public Keyboard {
         report();
     }
 
-    // Also forgets the pressed keys, because their release is not reported without a session.
+    // Forgets the session with the portal, and the pressed keys, too: without a session, the portal does not
+    // report their release.
     void forget_session() {
         session.clear();
         request.clear();
@@ -485,16 +492,17 @@ class DesktopKeyboard : public Keyboard {
     std::uint32_t version = 0;  // version of the portal; 0 = no portal
     bool is_asking = false;     // the program has asked for the portal's version and has no answer yet
     std::string session, request;
-    // The program has asked the desktop which shortcuts it already knows. If there is no answer by this time,
-    // the program binds all shortcuts. `never` = the program is not waiting for an answer.
+    // A timeout for `ListShortcuts`, the request for the shortcuts that the desktop already knows. If there
+    // is no answer by this time, the program registers all shortcuts. `never` = no such request is waiting
+    // for an answer.
     std::uint64_t list_due = never;
     int requests = 0;
-    std::vector<Shortcut> offered;  // the shortcuts of the last request
+    std::vector<Shortcut> offered;  // the shortcuts that the program has last sent to the desktop
     std::set<std::string> lost_services;
     // When the program last restarted each backend of the portal. This prevents a second restart within a
     // minute.
     std::map<std::string, std::chrono::steady_clock::time_point> started_again;
-    bool begins_anew = false;  // open a new D-Bus connection in the next round
+    bool begins_anew = false;  // `run` must open a new D-Bus connection
     bool is_unknown = false;   // the portal has refused the program, since it is not registered
     DesktopShortcuts state;
 

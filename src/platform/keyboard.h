@@ -17,8 +17,8 @@ namespace kq {
 using KeyCode = std::uint32_t;
 constexpr KeyCode character_key = 0x10000;
 
-// The accents of dead keys. After such a key, the next letter gets the accent. X and Qt number these keys in
-// this order.
+// The accents of dead keys. A dead key types nothing by itself, but adds its accent to the next letter. X and
+// Qt number the dead keys in this order.
 constexpr std::u32string_view accents = U"`´^~¯˘˙¨˚˝ˇ¸˛";
 
 struct PressedKeys {
@@ -36,8 +36,8 @@ struct Shortcut {
 };
 
 struct DesktopShortcuts {
-    // The keys of each shortcut by its id, in the desktop's words. Shortcuts without keys are not in this
-    // map.
+    // The keys of each shortcut as the desktop describes them, by the shortcut's id. Shortcuts without keys
+    // are not in this map.
     std::map<std::string, std::string> keys;
     std::set<std::string> pressed;  // ids of the pressed shortcuts
 };
@@ -63,7 +63,8 @@ class Keyboard {
         changed({});
     }
     virtual void open_shortcut_settings() {}  // opens the desktop's own settings
-    // Call this after `register_program`, when the desktop can find the program's entry.
+    // Call this when `register_program` has registered the program with the desktop. Some desktops refuse
+    // global shortcuts to programs that are not registered, so the keyboard then asks again.
     virtual void program_is_registered() {}
 };
 

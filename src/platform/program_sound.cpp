@@ -22,9 +22,9 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples
 constexpr auto block_time = 20ms;
-// How many samples are buffered for each program. Playing begins with `reserve` samples, so that there is no
-// gap if sound arrives a little late. `most_kept` is much larger, because some programs send their sound
-// seconds before it is heard.
+// Each program has a buffer for its sound. It begins to play when the buffer contains `reserve` samples, so
+// that there is no gap if the next sound arrives a little late. `most_kept` is the largest size of the
+// buffer. It is much larger, because some programs send their sound seconds before it is heard.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
@@ -207,14 +207,14 @@ class ProgramRecordings : public ProgramSound {
     }
 
     void found(const pa_sink_input_info& info) {
-        // Skip streams without a client. In these streams, the sound server itself plays sound that it has
-        // received from other programs, and that sound is already recorded from the programs' own streams.
+        // A stream without a client belongs to the sound server itself, which plays the sound of other
+        // programs on it. That sound is already recorded from the programs' own streams, so skip this one.
         if (info.client == PA_INVALID_INDEX) return;
         auto process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
         if (process && is_ours(parse_integer(process).value_or(0))) return;
         auto known = programs.find(info.index);
-        // The sound server has moved this stream to another loudspeaker, which has ended its recording. So
-        // start a new one.
+        // If this stream is already being recorded, there is nothing to do. But its recording ends if the
+        // sound server moves the stream to another loudspeaker. In that case, start a new recording.
         if (known != programs.end() && PA_STREAM_IS_GOOD(pa_stream_get_state(known->second->stream))) {
             known->second->is_there = true;
             return;

@@ -18,7 +18,8 @@ using SoundBlock = std::function<void(std::span<const float> samples, std::chron
 class ProgramSound {
   public:
     virtual ~ProgramSound() = default;
-    // From this call on, blocks arrive without a gap, even while no program plays sound.
+    // Begins to send blocks of sound to `take`. There are no gaps between the blocks: while no program plays
+    // sound, they contain silence.
     virtual void start(SoundBlock take) = 0;
 };
 

@@ -17,13 +17,12 @@ constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 
-// The buffer for sound that is played. A small buffer plays speech with little delay, but a slow computer may
-// not fill it in time. Each time the buffer runs empty, it grows by `buffer_step`. The computer may only have
-// been busy for a moment. So if the buffer has not run empty for the time `calm`, it shrinks by one step when
-// the next word begins.
-// With `smallest_buffer`, the sound server passes sound to the device every 512 samples, which is about 11
-// ms. If it did so more often, every program with sound would have to wake up more often, and a piece of a
-// word would be lost whenever one of them is late.
+// The size of the playback buffer. With a small buffer, speech is played with little delay, but the buffer
+// runs empty if the computer is too slow to fill it. Each time that happens, it grows by `buffer_step`. If it
+// has not happened for the time `calm`, the buffer shrinks by one step when the next word begins.
+// With `smallest_buffer`, the sound server passes sound to the device every 512 samples (11 ms). If it did so
+// more often, every program with sound would have to wake up more often. Whenever one of them is late, a
+// piece of a word is lost.
 // PipeWire calculates this period as (buffer - 2 * portion) / 2, here (32 - 2 * 5) / 2 = 11 ms, and rounds it
 // down to a power of two in samples.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
@@ -31,13 +30,14 @@ constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t calm = 600 * PA_USEC_PER_SEC;
 constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
-// while the user speaks, packets have this length
+// while the user speaks, the microphone delivers sound in blocks of this length
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t pause_portion = 3 * speech_portion;  // the length while the user is silent
+// while the user is silent, the microphone delivers sound in blocks of this length
+constexpr pa_usec_t pause_portion = 3 * speech_portion;
 
-// While only silence is played, the buffer holds about a second, so that the processor can sleep: two
-// portions of half a second, and another 43 ms. Because of these 43 ms, the sound server passes sound to the
-// device every 1024 samples. Without them, it would do so as often as possible.
+// While only silence is played, the playback buffer holds about a second of it, so that the processor can
+// sleep. It has two portions of half a second, and 43 ms more. With these 43 ms, the sound server passes
+// sound to the device every 1024 samples. Without them, it would do so as often as possible.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -55,7 +55,7 @@ bool leave_after_timeout(pa_context* context) {
 }
 
 struct Device {
-    std::string id;    // the server's own name
+    std::string id;    // the sound server's own name for the device
     std::string name;  // the name that users see
     pa_channel_map channels;
     std::uint32_t index;  // unique: the server never uses it again for another device
@@ -68,7 +68,8 @@ struct Device {
 struct DeviceList {
     std::vector<Device> inputs, outputs;
     std::string default_input, default_output;  // device ids
-    // The default input may be a device that records a loudspeaker. This is its index.
+    // Usually not set. But the default input can be a monitor, which records the sound of a loudspeaker, and
+    // not a microphone. Then this is the index of the monitor.
     std::uint32_t default_speaker = PA_INVALID_INDEX;
 };
 
@@ -104,7 +105,8 @@ std::string bluetooth_address(const std::string& id) {
     return address;
 }
 
-// Locks the loop's thread. Objects of libpulse may only be used under this lock, or on that thread.
+// Pauses the thread on which libpulse runs its main loop. Objects of libpulse may only be used under this
+// lock, or on that thread.
 class Lock {
   public:
     explicit Lock(pa_threaded_mainloop* loop_) : loop(loop_) { pa_threaded_mainloop_lock(loop); }
@@ -151,8 +153,8 @@ class PulseStream : public AudioStream {
     ~PulseStream() override {
         Lock lock(loop);
         std::erase(streams.all, this);
-        // The server is still creating this stream, so it cannot be closed yet. It is closed as soon as it is
-        // ready. Otherwise the microphone would stay open.
+        // If the server is still creating this stream, it cannot be closed yet. Then `close_late` closes it
+        // as soon as it is ready. Otherwise the microphone would stay open.
         const bool comes_late = state() == PA_STREAM_CREATING;
         pa_stream_set_state_callback(stream, comes_late ? close_late : nullptr, nullptr);
         pa_stream_set_moved_callback(stream, nullptr, nullptr);
@@ -175,8 +177,9 @@ class PulseStream : public AudioStream {
         return state() == PA_STREAM_READY && !has_stopped;
     }
 
-    // Ends the silence, so that the next word is played without delay. The buffer must shrink before the
-    // silence in it is deleted. Otherwise the server would first fill the large buffer again.
+    // The buffer contains about a second of silence. This deletes it, so that the next word is played without
+    // delay. The buffer must shrink first. Otherwise the server would fill the large buffer with silence
+    // again.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;
@@ -188,8 +191,9 @@ class PulseStream : public AudioStream {
             this);
     }
 
-    // The server switches a device off if no program plays sound on it. So wait until the last sound has been
-    // played.
+    // If `allowed`, pauses this stream while it contains only silence. The server switches a device off if no
+    // program plays sound on it. The stream is paused two seconds after the silence has begun, so that the
+    // last sound is still played.
     void allow_sleep(bool allowed) override {
         Lock lock(loop);
         bool is_over = resting && !shrinking && pa_rtclock_now() > resting_since + 2 * PA_USEC_PER_SEC;
@@ -239,10 +243,10 @@ class PulseStream : public AudioStream {
         if (device == index) device = PA_INVALID_INDEX;
     }
 
-    // The server has moved this stream to another device. If the user has done that in the mixer, the stream
-    // stays there. Otherwise it counts as lost. The server also moves recordings if a loudspeaker's sound
-    // becomes the default input, and nobody wants to transmit that. `devices` are all devices of the same
-    // kind.
+    // Call this when the server has moved the stream to another device. If the user has done that in the
+    // mixer, the stream stays on the new device. Otherwise it counts as lost. A recording also counts as lost
+    // if the server has moved it to a device that records a loudspeaker, because nobody wants to transmit
+    // that sound. `devices` are all devices of the same kind.
     void follow_move(const std::vector<Device>& devices, std::uint32_t default_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
@@ -311,8 +315,8 @@ class PulseStream : public AudioStream {
         if (state() == PA_STREAM_READY && !is_in_place()) streams.look_at_devices();
     }
 
-    // After PipeWire 0.3 has moved a recording, its sound arrives in bursts or not at all. Pausing and
-    // resuming the stream repairs that, but sometimes only after several attempts.
+    // After PipeWire 0.3 has moved a recording to another device, the sound arrives in bursts or not at all.
+    // Pausing and resuming the stream repairs that, but sometimes only after several attempts.
     void pause_soon() {
         cancel_pause();
         next_pause = pa_context_rttime_new(
@@ -384,8 +388,8 @@ class PulseStream : public AudioStream {
 
     void read() {
         recorded_at = pa_rtclock_now();
-        // Sound has arrived some time after the last pause, so the recording works again. Sound that arrives
-        // directly after a pause proves nothing, because it was recorded before the pause.
+        // The recording was paused and resumed to repair it. If sound arrives more than 100 ms after that,
+        // the recording works again. Earlier sound proves nothing, because it was recorded before the pause.
         if (paused_at && recorded_at > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
@@ -416,8 +420,8 @@ class PulseStream : public AudioStream {
     bool resting = false, sleeps = false;
     pa_usec_t resting_since = 0;            // since when the loudspeaker has played only silence
     pa_operation* shrinking = nullptr;      // the request that shrinks the buffer after `wake`
-    pa_time_event* missed_start = nullptr;  // flushes an empty buffer until the stream plays again
-    pa_time_event* next_pause = nullptr;    // pauses a moved recording until it works again
+    pa_time_event* missed_start = nullptr;  // timer that flushes the buffer until the stream plays again
+    pa_time_event* next_pause = nullptr;    // timer that pauses and resumes a recording to repair it
     pa_usec_t paused_at = 0;
 };
 
@@ -627,8 +631,8 @@ class PulseAudio : public AudioSystem {
         look_at_devices();
     }
 
-    // Finds out whether the user has muted this program's recording in the mixer. The server remembers that
-    // even after a restart.
+    // Finds out whether the user has muted this program's recording in the system's mixer. The sound server
+    // remembers this setting even after a restart.
     void look_at_recording(std::uint32_t index) {
         done(pa_context_get_source_output_info(
             context, index,
@@ -721,7 +725,7 @@ class PulseAudio : public AudioSystem {
     std::function<void()> devices_changed;
     bool looking = false;
     bool look_again = false;
-    bool program_is_muted = false;  // the last result that was reported
+    bool program_is_muted = false;  // the system's mixer mutes everything that this program records
 };
 
 }  // namespace

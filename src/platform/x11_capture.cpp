@@ -321,8 +321,8 @@ class X11Capture : public Capture {
     auto next_event() const { return owned(xcb_poll_for_event(connection)); }
 
     void take_events(bool& has_changed) {
-        // Reading a reply also reads the events before it into a queue, and poll() does not report those. So
-        // handle the queue first.
+        // When xcb reads a reply, it also reads the events that have arrived before the reply, and puts them
+        // into a queue. `poll` does not report events in this queue, so handle them before the next `poll`.
         for (auto event = next_event(); event; event = next_event()) {
             bool may_have_moved = false;
             for (; event; event = next_event()) follow(*event, has_changed, may_have_moved);
@@ -353,8 +353,8 @@ class X11Capture : public Capture {
             has_changed |= look_at_window();
     }
 
-    // Whether the change is on the captured screen, because the server reports changes of all screens
-    // together.
+    // Returns whether the picture of the captured screen or window has changed. The server reports changes of
+    // all screens together, so this compares the changed area with the captured screen.
     bool take_damage() {
         auto parts = window ? xcb_xfixes_region_t(XCB_NONE) : xcb_generate_id(connection);
         if (parts) xcb_xfixes_create_region(connection, parts, 0, nullptr);
@@ -380,8 +380,9 @@ class X11Capture : public Capture {
         return true;
     }
 
-    // Call this when the captured window has got another frame from a new window manager, or has lost its
-    // frame because the window manager has ended. Captures the window again, with its present frame.
+    // The window manager draws a frame around each window. Call this when the captured window has got a new
+    // frame, or has lost its frame, because the window manager was replaced or has ended. Captures the window
+    // again, with its present frame.
     bool take_new_frame() {
         xcb_damage_destroy(connection, damage);
         window.emplace(*screen, client);

@@ -75,8 +75,9 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
 
 std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout) {
     const auto wanted = symbols_of(code);
-    // Returns the column in which a key's third layout begins. X does not report this. The third layout is
-    // the last one and usually has four columns, so it begins four columns before the end.
+    // The keyboard mapping has a row of symbols for each key. Returns the column in which the third keyboard
+    // layout begins, because X does not report it. The third layout is the last one and usually has four
+    // columns, so it begins four columns before the end of the row.
     auto third_of = [&](std::size_t row) {
         auto end = table.columns;
         while (end > 8 && table.symbols[row + end - 1] == XCB_NO_SYMBOL) --end;
@@ -94,11 +95,12 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         }
         return found;
     };
-    // If a key can have several symbols, return all keys that have one of them. X may list some of the
-    // symbols on additional keys, which hardly any keyboard has.
+    // Some virtual-key codes stand for several symbols, like that of AltGr. X may list one of these symbols
+    // on an additional key, which hardly any keyboard has. So return all keys that have one of the symbols.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
-    // If the user has changed the function of Caps Lock, use the key at its usual position. Only symbols
-    // without Shift are searched, because with Shift, another key may be Caps Lock.
+    // Search only the symbols without Shift, because with Shift, another key may be Caps Lock. If no key is
+    // Caps Lock, the user has given it another function: then return the key at the usual position of Caps
+    // Lock.
     if (code == 0x14) {
         auto found = find(0, 1);
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
@@ -236,8 +238,9 @@ class X11Keyboard : public Keyboard {
             connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
     }
 
-    // Returns the number of the current layout. X does not report when the layout changes, so this requests
-    // it each time. The reply has a field for the sum, `effective`, but X leaves that field empty.
+    // Returns the number of the current keyboard layout. X does not report when the layout changes, so this
+    // requests it each time. The number is the sum of three fields in the reply. X also has a field for this
+    // sum, `effective`, but leaves it empty.
     std::size_t layout_in_use() {
         auto pointer = ask_pointer();
         if (!pointer) return 0;
@@ -322,8 +325,7 @@ class X11Keyboard : public Keyboard {
 
     // Only the keyboard's thread uses the following members.
     Watch current;
-    // For each keyboard layout: the keys and mouse buttons, each with the watched key codes that it stands
-    // for.
+    // For each keyboard layout: which watched key codes a key or mouse button stands for.
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;
     // The keys and mouse buttons that the user holds now, each with the key codes that it stood for when it
     // was pressed.

@@ -25,9 +25,8 @@ constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid"
 // Real servers never send this many entries. The limit protects against a hostile text that contains only
 // separators.
 constexpr std::size_t max_entries = 100'000;
-constexpr std::size_t max_properties = 1'000,
-                      // limits for one entry; real entries have only some dozens of properties
-    longest_name = 256;
+// The limits for one entry of a command. Real entries have only some dozens of properties.
+constexpr std::size_t max_properties = 1'000, longest_name = 256;
 // Each entry gets a copy of the command's name and of some properties of the first entry. If the first entry
 // is long and there are many others, these copies could fill the memory. This is the limit for all copies
 // together.

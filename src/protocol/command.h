@@ -50,7 +50,7 @@ struct Reason {
     enum : std::int64_t {
         by_himself = 0,
         moved = 1,
-        subscribed = 2,  // the client was there before, but the user sees it only now
+        subscribed = 2,  // the client has not moved: the user has subscribed to its channel and now sees it
         timed_out = 3,
         kicked_from_channel = 4,
         kicked = 5,

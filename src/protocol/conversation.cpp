@@ -21,9 +21,8 @@ constexpr std::size_t max_queued_bytes = 32 << 20;
 constexpr int group_size = 8;
 // the largest delay that our data may cause by filling queues in the network
 constexpr auto longest_queue = 20ms;
-// If a piece was sent this often without an answer, the connection counts as lost, but not before
-// `least_patience` has passed. On a slow line, all attempts may be over while the line is still busy with
-// other pieces.
+// If a piece was sent this often without an answer, the connection counts as lost. But that takes at least
+// the time `least_patience`: on a slow line, other pieces may block the line during all of these attempts.
 constexpr int max_attempts = 25;
 constexpr auto least_patience = 45s;
 
@@ -33,7 +32,8 @@ constexpr auto ping_interval = 1s;
 constexpr auto anxious_after = 2s;
 constexpr auto anxious_interval = 250ms;
 constexpr auto silence_limit = 6s;
-constexpr auto time_to_prove_life = 2s;  // longer if answers are usually slow
+// time limit for the answer to a test of the connection; longer on slow lines
+constexpr auto time_to_prove_life = 2s;
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
@@ -95,8 +95,9 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 
 void Conversation::doubt(WireTime time, bool way_has_changed) {
     now = time;
-    // If a test is already running, only a change of the network starts it again. Attackers can fake all
-    // other reasons. If these started the test again, attackers could prevent it from ever ending.
+    // `doubt` tests whether the connection still works. If a test is already running, start it again only if
+    // the computer's network has changed. Attackers can fake all other reasons for a test. They could start
+    // it again and again, so that it would never end.
     if (prove_life_by != WireTime::max() && !way_has_changed) return;
     doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
@@ -315,7 +316,8 @@ void Conversation::keep_alive() {
         std::string payload;
         put_number(payload, stamp(now), 8);
         send(PacketType::ping, payload);
-        // the network's delay may have grown since the quickest answer, so raise this value slowly
+        // `quickest_answer` may be out of date, because the network has become slower since. So raise it a
+        // little with each ping.
         quickest_answer += 1ms;
         bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();
         next_ping = now + (is_anxious ? anxious_interval : ping_interval);

@@ -76,8 +76,9 @@ class Conversation {
     double window = 10;      // how many unconfirmed pieces are allowed
     double slow_from = 256;  // above this size, the window grows only slowly
     WireTime last_shrink;
-    // How long the quickest answer took: of all pieces, and of the present group. If even the quickest answer
-    // of a group was slow, a queue has formed somewhere in the network. This queue delays the voice, too.
+    // How long the quickest answer took: among all pieces so far, and among the present group of pieces. If
+    // even the quickest answer of a group was slow, a queue has formed somewhere in the network. This queue
+    // delays the voice, too, so fewer pieces are sent at once.
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
     int group = 0;
 

@@ -19,7 +19,8 @@ constexpr std::size_t cookie_size = 24;
 constexpr std::size_t solution_size = 8;
 constexpr std::size_t sealed_key_size = PrivateKey::public_key_size + tag_size;
 // The client fills up "hello" and "open" with zeros to these sizes, so that the server's answers are never
-// longer than the client's packets.
+// longer than the client's packets. Otherwise attackers could use the server to flood other computers (an
+// amplification attack).
 constexpr std::size_t hello_size = 80;
 constexpr std::size_t puzzle_size = header_size + nonce_size + 1 + cookie_size;
 constexpr std::size_t accept_size =
@@ -50,7 +51,7 @@ class Handshake {
     // be.
     std::optional<std::string> open(std::string_view sealed);
 
-    // Call these functions after the last step of the handshake.
+    // The results of the handshake. They are only valid after its last step.
     SessionKeys client_keys() const;                        // the server swaps the two keys
     const std::string& transcript() const { return hash; }  // 32 bytes, unique for this connection
 

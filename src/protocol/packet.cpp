@@ -114,8 +114,9 @@ bool Opener::is_new(std::uint64_t id) const {
 
 void Opener::remember(std::uint64_t id) {
     if (id > highest_id) {
-        // `seen` is a ring, so ids that are now new share their bits with old packets. Clear these bits. The
-        // old packets are no longer accepted anyway.
+        // `seen` has one bit for each of the last packet ids. It is a ring, so the new ids use the bits of
+        // the oldest ids again. Clear these bits first. Packets with the oldest ids are no longer accepted
+        // anyway.
         auto first = std::max(highest_id + 1, id < window ? 0 : id - window + 1);
         for (auto i = first; i < id; ++i) seen[i % window / 64] &= ~(std::uint64_t(1) << (i % 64));
         highest_id = id;

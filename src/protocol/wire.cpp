@@ -132,7 +132,7 @@ class Opening {
     WireTime give_up_at;
     std::optional<WireOutput::Closed> end;
 
-    std::string packet;  // repeated until the server answers
+    std::string packet;  // the client's last packet, which is sent again until the server answers
     WireTime say_at, start_again_at;
     WireTime::duration pause;
 
