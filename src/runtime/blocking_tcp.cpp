@@ -143,8 +143,8 @@ void BlockingTcp::throttle_reading(std::size_t read) {
     next_look = now + look_every;
     auto line = look_at_line(socket);
     double round_trip = line.tcpi_rcv_rtt / 1e6;
-    // During a download, this side rarely sends data, and only then does the system update `tcpi_rtt`. So
-    // this value is not used as the present round trip, but only to find the shortest one.
+    // The system updates `tcpi_rtt` only when this side sends data, which is rare during a download. So this
+    // value may be old. It is not used as the present round trip, but only to find the shortest one.
     shortest_round_trip = std::min(shortest_round_trip, line.tcpi_rtt / 1e6);
     if (shortest_round_trip < within_house || round_trip <= 0) return;
     best_rate = std::max(best_rate, rate);

@@ -24,7 +24,7 @@ class Changes {
         });
     }
 
-    // Hooks can be added and removed while this runs.
+    // Calls all hooks. While this runs, a hook can add and remove hooks.
     void tell() const {
         auto kept = state;
         for (auto next = kept->hooks.begin(); next != kept->hooks.end();) {

@@ -86,8 +86,8 @@ curl_socket_t open_socket(void* user, curlsocktype, curl_sockaddr* address) {
     return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
-// Checks the address of a connection that is already open. A redirect may use such a connection again, and
-// then `open_socket` is not called.
+// Checks the IP address before each request. `open_socket` only checks new connections, but a redirect may
+// use a connection that is already open.
 int check_connection(void* user, char* address, char*, int, int) {
     return static_cast<Transfer*>(user)->request.may_connect(address) ? CURL_PREREQFUNC_OK
                                                                       : CURL_PREREQFUNC_ABORT;

@@ -125,7 +125,8 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
         }
     }
     auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
-    // No timeout, because a media player on a page stops reading until it needs more data.
+    // Send the answer without a timeout: if it is a video, for example, the page's media player stops reading
+    // until it needs more data.
     if (!co_await stream.write(bytes, Time::max())) co_return Result<>();
     share.move_to(&service->idle);
     (void)co_await finish(stream);

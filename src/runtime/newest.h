@@ -13,9 +13,9 @@ namespace kq {
 template <class T>
 class Newest {
   public:
-    // Stores the new item. If the other thread has not taken the previous item yet, returns that item, so
-    // that its memory can be used again. Otherwise returns nullopt: the caller must then tell the other
-    // thread that there is an item, unless that thread uses `wait`.
+    // Stores the new item. If the other thread has not taken the previous item yet, returns the previous
+    // item, so that the caller can use its memory again. Otherwise returns nullopt. Then the caller must tell
+    // the other thread that there is a new item, unless that thread calls `wait`.
     std::optional<T> put(T item) {
         std::optional<T> dropped(std::move(item));
         {

@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// Runs `function` as a task on the thread of `there`, and returns its result to the calling task on the
-// thread of `here`. The function must not use data that belong to the calling thread, and its result must not
-// refer to data of the other thread. `here` must live longer than the task.
+// Runs `function` as a task on the thread of the runtime `there`. The caller is a task on the thread of the
+// runtime `here`, and waits for the result. `function` must not use data of the caller's thread, and its
+// result must not refer to data of the other thread. `here` must live longer than the task.
 template <class Function>
 auto run_on(Runtime& there, Runtime& here, Function function) -> std::invoke_result_t<Function&> {
     using Outcome = typename std::invoke_result_t<Function&>::value_type;

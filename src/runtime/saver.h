@@ -21,7 +21,8 @@ class Saver {
         return save();
     }
 
-    // `save(version)` in two steps: `take` remembers a new version, and `save` stores the newest version.
+    // `save(version)` in two steps: `take` remembers a new version, and `save()` stores the newest version
+    // that was remembered.
     void take(T version) {
         newest = std::move(version);
         ++number;

@@ -25,9 +25,9 @@ class SingleFlight {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // This object may have been reset while `work` was running, for example by a new login. If another
-        // task has asked the same question since, the entry in `waiting` belongs to that other task and must
-        // stay.
+        // While `work` was running, this object may have been reset, for example by a new login, and then
+        // another task may have asked the same question. In that case, the entry in `waiting` belongs to the
+        // other task and must stay.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);

@@ -36,7 +36,7 @@ class WebSocket {
     // processed.
     void send(Message message);
     std::size_t under_way() const;
-    void on_taken(std::function<void()> work);  // called after each message that the system has accepted
+    void on_taken(std::function<void()> work);  // `work` is called whenever a message has left the send queue
 
     void close();  // messages that are not sent yet are lost
 

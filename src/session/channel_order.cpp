@@ -11,9 +11,9 @@
 namespace kq {
 namespace {
 
-// Each channel stores in "channel_order" the id of the sibling directly above it. Among the subchannels of
-// `parent`, this function finds the channels that are directly below `order`, and puts them below `next`
-// instead. It skips the channel `cid`.
+// Changes the order of the channels below `parent`: channels that were directly below their sibling `order`
+// are now directly below the sibling `next`. The channel `cid` stays as it is. Each channel stores the id of
+// the sibling directly above it in "channel_order".
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)
@@ -57,7 +57,8 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    // for each channel, the siblings that name it in "channel_order", the last one first
+    // by channel id: the siblings that are directly below this channel according to their "channel_order", in
+    // reverse order
     std::map<std::int64_t, std::vector<std::size_t>> below;
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
@@ -71,15 +72,16 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
         return first;
     };
 
-    // First comes the chain of channels that begins at the top. Normally it contains all of them.
+    // First place the channel at the top, then the channel directly below it, and so on. Normally this places
+    // all channels.
     std::list<std::size_t> placed;
     std::vector<std::list<std::size_t>::iterator> place(siblings.size(), placed.end());
     auto is_placed = [&](std::size_t i) { return place[i] != placed.end(); };
     for (auto next = take_below(0); next; next = take_below(siblings[*next].cid))
         place[*next] = placed.insert(placed.end(), *next);
 
-    // Then come the channels outside this chain, in the order of `siblings`. Each of them is placed directly
-    // below the channel that its "channel_order" names. So it has to wait until that channel is placed.
+    // Then place the remaining channels, in the order of `siblings`. Each of them belongs directly below the
+    // channel that its "channel_order" names, so it has to wait until that channel is placed.
     std::priority_queue<std::size_t, std::vector<std::size_t>, std::greater<>> ready;
     for (std::size_t i = 0; i < siblings.size(); ++i) {
         auto above = by_cid.find(siblings[i].order);

@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// The program itself adds this property to a channel, not the server. It means that the user has not
-// subscribed to the channel, so the server does not tell who is in it.
+// A property of channels to which the user has not subscribed. The server does not tell who is in such a
+// channel. This property does not come from the server: the program adds it itself.
 inline constexpr const char* unsubscribed_key = "kq_unseen";
 
 // Each channel has the id of its parent, and the id of the channel directly above it ("channel_order", 0 =

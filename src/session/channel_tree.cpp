@@ -280,9 +280,9 @@ struct ChannelTree::State {
             channel->family_limit = channel->most_family_clients;
             if (!channel->inherits_family_limit) continue;
             Channel* giver = channel->parent;
-            // The parents of this channel form a loop. A channel can inherit the limit for its number of
-            // clients from its parent, so the search for that limit could run in a circle for ever. To avoid
-            // that, go up only a limited number of levels.
+            // A channel can inherit the limit for its number of clients from its parent, and the parent from
+            // its own parent. If these parents form a loop, the search for the limit would never end. So go
+            // up only a limited number of levels.
             if (channel->ends_loop)
                 for (int i = 0; i < deepest_level && giver->inherits_family_limit; ++i) giver = giver->parent;
             if (giver)
@@ -423,8 +423,8 @@ Json ChannelTree::changes() const {
 
 Json ChannelTree::whole() const {
     if (state->round == 0) return Json::array();
-    // Goes from the last channel to the first. So all channels below a channel are complete before the
-    // channel itself is.
+    // The JSON of a channel contains the channels below it, so these must be complete first. They come later
+    // in `order`, so go from the last channel to the first.
     std::vector<Json> complete(state->order.size());
     auto with_children = [&](const Node& node) {
         Json json = node.json;

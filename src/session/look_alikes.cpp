@@ -32,9 +32,9 @@ std::string skeleton(std::string_view text) {
 
 std::string look_of_name(std::string_view name) {
     // If two names look alike, the program adds a mark to both: a dot and the beginning of the user's unique
-    // id. To imitate another person, a user could type that person's mark into their own name. So the
-    // comparison ignores the last dot in a name, or a character that looks like this dot, and everything
-    // after it. The two names then still count as alike, and both get a real mark.
+    // id. A user could type another person's mark into their own name to imitate that person. So ignore the
+    // last dot in a name, or a character that looks like it, and everything after it. Then the two names
+    // still look alike, and both get their real mark.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

@@ -10,8 +10,9 @@ namespace {
 constexpr const char* preference_file = "audio-prefs.json";
 constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
 
-// Mutes a tab's microphone. If the microphone is closed only because the sound is off or the user is away, it
-// now stays muted when the sound is on again or the user comes back. Returns false if it was already muted.
+// Mutes a tab's microphone. Returns false if it was already muted. While the sound is off or the user is
+// away, the microphone is closed anyway. Then this function makes it stay muted when the sound is on again or
+// the user comes back.
 bool shut_microphone(Session& session) {
     if (session.output_muted) session.mic_muted_before_deafen = true;
     if (auto& saved = session.mute_before_away) return !std::exchange(saved->input, true);
@@ -35,8 +36,8 @@ void mute_all_tabs(TabRegistry& registry) {
         session.microphone_taken_by.clear();
         if (!shut_microphone(session)) continue;
         if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
-        // Publish only the other tabs here. `finish_change` publishes the active tab when all changes are
-        // made.
+        // Send the new mute state of the other tabs to the pages now. `finish_change` does that for the
+        // active tab, when all changes are made.
         if (registry.active != session.id) publish_tab_state(*tab);
     }
 }
@@ -50,7 +51,8 @@ void set_muted_before_deafen(Tab& tab, bool muted) {
     tab.session.mic_muted_before_deafen = tab.registry.preferred.mic_muted_before_deafen = muted;
 }
 
-// Call this at the end of each change on the active tab.
+// Call this after each change of the active tab's mute state. Stores the user's choice, and tells the pages,
+// the server and the voice engine.
 void finish_change(Tab& tab) {
     tab.registry.keep_preferred(tab.registry.preferred);
     publish_tab_state(tab);
@@ -60,8 +62,8 @@ void finish_change(Tab& tab) {
 void deafen(Tab& tab) {
     Session& session = tab.session;
     if (auto& saved = session.mute_before_away) {
-        // While the user is away, the microphone and the sound are off anyway. A change that they make now
-        // applies when they come back.
+        // While the user is away, the microphone and the sound are off anyway. If they turn off the sound
+        // now, it stays off when they come back.
         if (!saved->output) set_muted_before_deafen(tab, saved->input);
         saved->output = true;
     } else if (!session.output_muted) {
@@ -79,9 +81,9 @@ void undeafen(Tab& tab) {
     set_muted_before_deafen(tab, false);
 }
 
-// Returns the tab on which the microphone was open before the user muted it, and forgets this tab. A key can
-// then open the microphone there again. Returns null if that is not possible, for example because the user
-// has closed the tab or switched to another one.
+// Returns the tab on which the microphone was open before the user muted it, so that a key can open it there
+// again. Returns null if that is not possible, for example because the user has closed that tab or switched
+// to another one. Works only once, because the tab is then forgotten.
 std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     auto closed = std::exchange(registry.closed_microphone, std::nullopt);
     auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
@@ -89,9 +91,9 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// A tab can wait for another tab to give the microphone back. If a tab waits for the tab `from`, this
-// function makes it wait for the tab `to` instead. If `to` is empty, it no longer waits. Two tabs never wait
-// for the same tab.
+// If a new tab has taken the microphone from another tab, the other tab waits until the new one gives it
+// back. This function changes for which tab it waits: for `to` and no longer for `from`. If `to` is empty, it
+// no longer waits. Two tabs never wait for the same tab.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -116,8 +118,8 @@ void turn_sound(TabRegistry& registry, bool deafened) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // New tabs start with the state in `preferred`. If the sound is off in that state, the microphone is
-    // muted anyway. So store separately whether the user wants it to be muted when they turn the sound on.
+    // New tabs start with the state in `preferred`. While the sound is off, the microphone is always muted,
+    // too. So store separately whether it stays muted when the user turns the sound on again.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -184,12 +186,13 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // If a third tab has taken the microphone from `taker`, this tab now waits for that third tab.
+        // This tab has waited until `taker` gives the microphone back. If a third tab has taken it from
+        // `taker`, this tab now waits for the third tab.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // If the user was away on `taker`, nobody could hear them. Do not open the microphone on this tab
-        // now, because people here would suddenly hear them.
+        // If the user was away on `taker`, nobody could hear them. Then leave the microphone on this tab
+        // muted. Otherwise people here would suddenly hear the user.
         if (taker_away && !session.away) continue;
         if (auto& saved = session.mute_before_away) saved->input = false;  // applies when the user comes back
         if (session.away || session.output_muted) continue;
@@ -211,8 +214,9 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
 void return_microphone(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
-    // Find the tab on which people heard the user last. `taker` may have taken the microphone directly from
-    // that tab, or from other new tabs that have never reached their servers.
+    // Find the tab on which people could hear the user before. Usually `taker` has taken the microphone from
+    // that tab. But the user may have opened several new tabs in a row: skip those that have never reached
+    // their servers.
     for (std::string id = taker.session.id; !id.empty();) {
         auto before = std::ranges::find_if(
             tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
@@ -222,8 +226,8 @@ void return_microphone(Tab& taker) {
         if (!session.is_connected() && !session.connected_once)
             continue;  // nobody has heard the user on this tab, either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // Give the microphone back to the tab that was found. If the user closes that tab, `taker` gets the
-        // microphone.
+        // Open the microphone on the tab that was found, and mute it on `taker`. If the user closes the tab
+        // that was found, `taker` gets the microphone again.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;

@@ -28,19 +28,19 @@ bool is_away(const TabRegistry& registry);  // whether the user is away on the a
 // server, it gives the microphone back.
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
-void keep_microphone(const Tab& taker);  // `taker` will never give the microphone back
-// Call this after a tab was closed and opened again while the user talks on another tab. `taken_by` is the
-// tab that had taken the microphone from the closed tab. When `taken_by` gives the microphone back, the
-// reopened tab gets it.
+void keep_microphone(const Tab& taker);  // the tab from which `taker` has taken the microphone stays muted
+// Call this after a tab was closed and opened again while the user talks on another tab. `tab` is the
+// reopened tab, and `taken_by` is the tab that had taken the microphone from the closed one. When `taken_by`
+// gives the microphone back, `tab` gets it.
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
 // Call this if `taker` has taken the microphone, but cannot reach its server. The microphone goes back to the
 // tab where the user talked before, so that people there can hear them again.
 void return_microphone(Tab& taker);
 
-// `mute_for_away` turns off the microphone and the sound when the user goes away. `restore_mute_after_away`
-// restores both when the user comes back. But if another tab has taken the microphone meanwhile, the
-// microphone stays muted here. When a connection ends, use `force` = false: the function then changes nothing
-// if the user was not away.
+// `mute_for_away` turns off the tab's microphone and sound when the user goes away. `restore_mute_after_away`
+// restores both when the user comes back. But if another tab has taken the microphone meanwhile, it stays
+// muted on this tab. Use `force` = false when a connection ends: then nothing changes if the user was not
+// away.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 

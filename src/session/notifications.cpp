@@ -97,8 +97,8 @@ void channel_changed(Tab& tab, const Command& entry) {
     if (moves) move_channel_in_list(session.channels, cid, place.first, place.second);
 }
 
-// Removes clients from channels that the user no longer sees. The user's own client stays until the server
-// moves it.
+// Removes the clients in channels that the user no longer sees. The user's own client stays in its channel
+// until the server moves it.
 template <class Predicate>
 void remove_clients_in(Session& session, Predicate is_gone) {
     session.clients.remove_if([&](const auto& client) {
@@ -211,7 +211,7 @@ void client_moved(Tab& tab, const Command& entry) {
     session.clients.set(clid, "cid", std::to_string(target));
     if (clid == session.own_clid) {
         session.own_cid = target;
-        // the user sees who is in their own channel, unless the server reports otherwise
+        // The user has entered this channel, so they see who is in it, unless the server reports otherwise.
         set_unsubscribed(session, target, false);
     }
 }
@@ -333,9 +333,9 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyconnectioninforequest", statistics_requested},
 };
 
-// Whether the program must publish the session's new state after this notification, so that the pages get it.
-// That takes time, because the program goes through the whole channel tree. During a login, the list of
-// channels arrives before the people. So the program does not publish it separately, but together with the
+// Whether the program must send the tab's new state to the pages after this notification. That takes time,
+// because the program goes through the whole channel tree. During a login, the server sends the list of
+// channels before the list of people. So the program does not send the channels alone, but waits for the
 // people.
 bool is_for_pages(const Session& session, const Command& entry) {
     if (entry.name == "notifyclientpoke" || entry.name == "notifyconnectioninforequest") return false;

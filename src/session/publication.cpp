@@ -111,8 +111,8 @@ void publish_whole_session(Tab& tab) {
 void publish_tab_state(Tab& tab) {
     publish_session_state(tab);
     if (!tab.session.is_connected()) return;
-    // The server gets several changes in the right order, because tasks start in the order in which they are
-    // created.
+    // Each change of the mute state is sent by a separate task. Tasks start in the order in which they are
+    // created, so the server gets the changes in the right order.
     tab.registry.runtime.spawn([kept = tab.shared_from_this(), flags = mute_flags(tab.session)]() -> Task<> {
         auto reply = co_await send_request(kept, "clientupdate", flags);
         if (!reply) log_warning("mute sync failed: " + reply.error().text);

@@ -15,7 +15,8 @@ struct Meaning {
     std::int64_t number;     // the server's error number; 0 = only the text is known
     std::string_view words;  // in lower case without punctuation; "" = only the number is known
     std::string_view kind;
-    std::string_view key;  // the key of our own text for pages, if the server's text is exactly `words`
+    // The key of our own, translated text. Pages show it if the server's text is exactly `words`.
+    std::string_view key;
 };
 
 // The meanings of the errors that servers send. The program first searches for the row with the server's
@@ -80,8 +81,8 @@ constexpr Meaning meanings[] = {
     {0, "permission", refusal::not_allowed, ""},
 };
 
-// Returns the text in lower case, with a single space in place of all characters that are no letters or
-// digits: " like this one ".
+// Returns the words of a text in lower case and without punctuation, with one space before and after each
+// word: " like this one ".
 std::string plain_words(std::string_view text) {
     std::string words = " ";
     for (char letter : ascii_lower(text) + ' ') {
@@ -121,8 +122,8 @@ Error server_error(const PropertyMap& line) {
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
     error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
-    // Some servers name the reason of an error only in `detail`. The error's text now contains `detail`, too,
-    // so determine the kind of error again.
+    // Some servers name the reason of an error only in "extra_msg". The error's text now contains that, too,
+    // so search it for the kind of error again.
     error.kind = refusal_kind(error);
     return error;
 }

@@ -17,10 +17,10 @@ struct ProvenServer {
     ServerIds ids;
 };
 
-// Returns the id under which the program knows a server. `told` is the unique id that the server reports. A
-// server can report any id, also that of another server. But the program uses the id for icons, for example,
-// and to decide who hears a whisper. So if `told` already belongs to another server, this function adds a
-// text that is made from the server's own permanent key.
+// Returns the id by which the program recognises a server, for example to find its icons and to decide who
+// hears a whisper. Usually this is `told`, the unique id that the server reports. But a server can also
+// report the id of another server. So if `told` already belongs to another server, this function adds a text
+// that is made from the server's own permanent key.
 std::string own_server_id(Tab& tab, std::string told);
 
 }  // namespace kq

@@ -53,7 +53,7 @@ struct Session {
     RecordList staged_channels{"cid", most_channels};
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
-    // (text, level); they are logged after the login is complete
+    // lines for the event log, as (text, level); they are added when the login is complete
     std::vector<std::pair<std::string, std::string>> host_messages;
 
     struct LeaveReason {
@@ -94,8 +94,9 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
-    bool was_there_before = false;  // this tab was logged in before, so pages still have its messages
-    bool opened_with_key = false;   // the user has connected with a privilege key
+    // a previous connection in this tab was logged in to this server, so pages still have its messages
+    bool was_there_before = false;
+    bool opened_with_key = false;  // the user has connected with a privilege key
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;

@@ -26,9 +26,8 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     session.output_muted = preferred.output_muted;
     session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     if (has_other_tabs) {
-        // If the user is away on the active server, the sound is off there for that reason. They are not away
-        // on the new server. So the sound is off on the new server only if the user has turned it off
-        // themselves.
+        // While the user is away on the active server, the sound is off there. But they are not away on the
+        // new server. So turn off the sound on the new server only if the user has turned it off themselves.
         if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
     }
@@ -42,7 +41,8 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
-    // A later tab may get the same id. So forget that the microphone was muted on this tab.
+    // `closed_microphone` remembers the tab on which the user has muted the microphone, so that a key can
+    // open it there again. Forget this tab: a later tab may get the same id.
     if (auto& closed = registry.closed_microphone; closed && (closed->tab == id || closed->in_front == id))
         closed.reset();
     std::erase(registry.tabs, tab);
@@ -74,9 +74,9 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // First decide on which tab the microphone is open, because the event about the tabs contains that. If a
-    // second event reported it, pages could show the old state for a while, since drawing another tab may
-    // take long.
+    // Decide on which tab the microphone is open before sending the event about the tabs, because that event
+    // contains it. If a second event reported it, pages could show the old state for a while: after the first
+    // event they may need long to draw another tab.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

@@ -61,7 +61,7 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
     resting = dull > seconds_until_rest * rate;
     gap |= resting;
     // An infinite `of_interest` means that the microphone is closed, and that no sound may open it. So delete
-    // the sound of this time. Nobody may hear it, even if the user opens the microphone next.
+    // the sound in the queue. Otherwise others would hear it if the user opened the microphone next.
     if (resting && std::isinf(of_interest)) queue.clear();
     bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();

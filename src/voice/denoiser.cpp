@@ -8,9 +8,9 @@ extern "C" {
 #include "rnnoise.h"
 }
 
-// The denoiser was built as WebAssembly, and that was converted to C. The converted code calls these
-// functions of the program. It is trusted and its memory has a fixed size. So an error in it can only mean
-// that the build is broken, and the program aborts.
+// The denoiser was built as WebAssembly, and that was converted to C. The C code calls these functions of the
+// program. If they find an error in it, the program aborts. That can only happen if the build is broken,
+// because the C code is trusted and its memory has a fixed size.
 extern "C" {
 void kq_rnnoise_is_broken(wasm_rt_trap_t) {
     std::abort();

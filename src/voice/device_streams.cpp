@@ -47,7 +47,8 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    // stays true if only the rest of the previous block is played, since it may contain sound
+    // Whether there may be sound in `samples`. Stays true if they only need the rest of the previous block,
+    // because it may contain sound.
     bool sounds = true;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
@@ -96,9 +97,9 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = microphone_in_use;
-    // If the user has muted their microphone in the system's mixer, and another microphone replaces it,
-    // others could suddenly hear the user. With push-to-talk the program does not have to prevent that,
-    // because others hear nothing until the user presses the key.
+    // `silenced` means that others do not hear the user only because their microphone is muted in the
+    // system's mixer. If another microphone then replaces it, others could suddenly hear the user. With
+    // push-to-talk that cannot happen, because others hear nothing until the user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -147,9 +148,10 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // No microphone can be used now, so the user will not know the one that is used next. It may already
-        // be plugged in, because the system needs a moment to make it the default device. So do not add any
-        // microphone to `known_microphones` now, and only remove the unplugged ones.
+        // No microphone can be used now. If the user has just plugged one in, the system needs a moment to
+        // make it the default device. Do not add it to `known_microphones` before that: otherwise the program
+        // would warn the user of a microphone that they have just plugged in themselves. So only remove the
+        // unplugged ones.
         std::erase_if(known_microphones, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }

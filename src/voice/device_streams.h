@@ -50,14 +50,14 @@ std::string choose_device(const std::vector<std::string>& devices, const std::st
 class DeviceStreams {
   public:
     using Time = std::chrono::steady_clock::time_point;
-    // `closed` is called when the microphone is closed or opened again. The next sound then does not continue
-    // the previous one.
+    // `closed` is called when the microphone is closed or opened again, because the next sound then does not
+    // continue the previous one.
     DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
     // Call this when the list of devices or the default devices have changed.
     void devices_changed() { look_again = true; }
-    // Opens and closes the devices as needed. Call this after each change, and twice a second. A new value of
-    // `generation` means that the user has chosen other devices, or wants to restart them. `connected` means
+    // Opens and closes the devices as needed. Call this after each change, and twice a second. Pass a new
+    // number as `generation` if the user has chosen other devices or wants to restart them. `connected` means
     // that others can hear the microphone.
     void update(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
                 Time now);
@@ -123,8 +123,8 @@ class DeviceStreams {
     // The microphones that the user knows: they were plugged in while a microphone was in use, and have not
     // been unplugged since. The names are those that users see. One device may have several microphones.
     std::set<std::string> known_microphones;
-    std::string microphone_in_use,
-        spoken_into;  // the current microphone, and the one into which the user has probably spoken last
+    // The microphone that records the user now, and the one into which they have probably spoken last.
+    std::string microphone_in_use, spoken_into;
     // The user has unplugged this microphone, and may not know that another one has replaced it.
     std::string unplugged_microphone;
     std::map<std::string, Time> there_since;

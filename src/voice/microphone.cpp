@@ -10,8 +10,9 @@
 namespace kq {
 namespace {
 
-// When the gate opens, the word has already begun: its soft first sounds are in the previous frames. So these
-// are sent, too, all at once. Listeners buffer 100 ms before they play, so this causes no delay.
+// When the user's voice opens the microphone, the word has already begun: its soft first sounds are in the
+// previous frames. So this many earlier frames are sent, too, all at once. Listeners buffer 100 ms before
+// they play, so this causes no delay.
 constexpr std::size_t frames_before_opening = 4;
 
 // After a whisper, the program sends nothing to the channel for this many frames. Users release the whisper
@@ -79,12 +80,13 @@ void Microphone::begin_frame() {
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
     if (spurt && spurt->whisper && !controls.whisper) after_whisper = frames_after_whisper;
-    // After a whisper, the program sends nothing to the channel for a moment. If the user has released the
-    // push-to-talk key, end this pause: when they press the key again, they want everybody to hear them.
+    // After a whisper, the program sends nothing to the channel for a moment, so that the channel does not
+    // hear the end of the whisper. If the user has released the push-to-talk key, end this pause: when they
+    // press that key again, they want everybody in the channel to hear them.
     if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
-    // If the user now talks to another audience, end their speech for the previous audience first, and only
-    // then ask the gate whether the microphone is open. Otherwise a word for the previous audience would keep
-    // the gate open for the new one.
+    // If the user now talks to other people than before, for example because they have pressed a whisper key,
+    // end their speech for the previous people first. That also resets `gate`, which decides whether the
+    // microphone is open. Otherwise a word for the previous people would keep it open for the new ones.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));

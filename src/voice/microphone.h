@@ -28,7 +28,7 @@ struct TalkControls {
     bool ptt_held = false;
     bool whisper_held = false;
     std::shared_ptr<const Audience> whisper;  // the whisper's audience; null = everybody in the channel
-    const Frame* sound = nullptr;             // sent even if the microphone is closed
+    const Frame* sound = nullptr;             // part of a sound file; sent even if the microphone is closed
     bool sound_replaces_microphone = false;
     std::string connection_id;
 };
@@ -84,8 +84,9 @@ class Microphone {
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;     // for how many more frames the channel hears nothing
-    std::deque<Frame> unsent;  // frames from just before the voice activation opens the microphone
+    int after_whisper = 0;  // for how many more frames the channel hears nothing
+    // the last frames while the microphone is closed; sent if the user's voice opens it
+    std::deque<Frame> unsent;
 };
 
 }  // namespace kq

@@ -41,7 +41,8 @@ class Recorder {
   private:
     struct Side {
         std::vector<std::int16_t> samples;
-        // Length and end of the last silence that replaces missing sound.
+        // If sound is missing, the recording gets silence instead. These are the length and the end of the
+        // last such silence, in samples.
         std::size_t gap = 0, gap_end = 0;
 
         void clear();
