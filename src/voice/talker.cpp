@@ -11,21 +11,22 @@ namespace kq {
 
 using std::chrono::milliseconds;
 
-// README.md explains these values.
+// README.md explains why these limits and durations were chosen.
 namespace {
 
 constexpr std::size_t chunk = 480;            // samples: 10 ms
 constexpr int frame = 960;                    // samples: 20 ms, one packet
 constexpr std::size_t longest_packet = 5760;  // samples in one Opus packet
 constexpr int first_packets = 5;              // packets after a pause that are marked as a new beginning
-// lost packets are only replaced by generated sound if the numbers of the packets before and after the gap
-// differ by at most this
+// Up to four lost packets in a row are replaced by generated sound. The packet numbers before and after them
+// then differ by at most this.
 constexpr int longest_made_up = 5;
 constexpr int most_concealed = 5;  // packets in a row that can be replaced by generated sound
 // if a packet's number differs more from the last one, the client has restarted its counter
 constexpr int furthest = 100;
-constexpr milliseconds longest_silence(400);    // a longer pause ends the speech
-constexpr milliseconds longest_wait_alone(60);  // for a missing packet, if no other packet arrives
+constexpr milliseconds longest_silence(400);  // a longer pause ends the speech
+// if no packet arrives for this time, missing ones are given up
+constexpr milliseconds longest_wait_alone(60);
 constexpr std::size_t spare = 14400;  // if the buffer has this many samples too many, the oldest are dropped
 constexpr std::size_t fade = 120;     // samples to fade speech in and out without a click
 // The sound of a voice repeats itself after about this many samples.
@@ -46,8 +47,9 @@ bool is_quiet(float sample) {
     return std::abs(sample) < 0.003f;
 }
 
-// Returns the pitch period of a voice: the number of samples after which the sound repeats itself best.
-// Returns 0 if no repetition is similar enough, because all differ by at least `difference`.
+// Returns the pitch period of a voice: the number of samples after which the sound repeats itself best. A
+// repetition only counts if it differs from the original by less than `difference` (0 = equal). If there is
+// none, returns 0.
 std::size_t repeated_period(std::span<const float> sound, std::size_t longest, float difference) {
     std::size_t best = 0;
     for (std::size_t period = shortest_period; period <= longest; period += 4) {
@@ -85,9 +87,8 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// Returns how many samples should be buffered at the moment when a packet arrives without delay. If the next
-// packets are late, this reserve is played until they arrive. It is `in_store`, or more if the delays of the
-// packets vary much.
+// Returns how many samples should be buffered when a packet arrives on time. This sound is played while later
+// packets are delayed. The result is at least `in_store`, and more if the packets' delays vary much.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -146,12 +147,12 @@ bool Talker::put_in_order(const VoicePacket& packet) {
     return true;
 }
 
-// Updates `due`, which decides when a word is played. That must depend on when the word was said, and not on
-// how late its packets arrive.
+// Updates `due`, which decides when the speech after a pause begins to play. This must depend on when the
+// person began to talk, and not on how late the packets arrive.
 //
-// Some clients also send the sound from just before the microphone opened. So they send the first packets of
-// a word all at once. If one of these packets has arrived, the others were sent, too, and count as if they
-// had arrived.
+// Some clients also send the sound from just before the microphone opened. They send the first five packets
+// after a pause at once. So as soon as one of these packets arrives, all five count as sent, even if the
+// others are late.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
         // Find out whether this client sends the first five packets of a word together. If so, the sixth
@@ -161,9 +162,9 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // Find out how many frames will be added to the buffer up to this packet. After a short gap, count the
-    // lost packets, too, because they are replaced by generated sound. A long gap is not filled, so count
-    // only the packets after it.
+    // `place` is the number of frames that the buffer gets from all packets up to this one. After a short gap
+    // this includes the lost packets, because generated sound replaces them. A long gap is not filled, so
+    // only the packets after it count.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -214,9 +215,9 @@ void Talker::decode_packet(const VoicePacket& packet) {
     store.grow(most + 2 * frame);
     if (new_spurt) decoder.reset();
     if (!prepare_decoder(packet.codec)) return;
-    // Replace the packets that were lost before this one. `prepare_chunk` may already have generated sound
-    // for some of them, when it was time to play them: skip these. For the last lost packet, `packet` may
-    // contain a copy in lower quality, which is better than generated sound.
+    // Fill the gap if packets before this one were lost. `prepare_chunk` may already have generated sound for
+    // the first `concealed` of them, so skip these. `packet` may contain a copy of the last lost packet. The
+    // copy has a lower quality, but sounds better than generated sound.
     if (!new_spurt && step <= longest_made_up)
         for (int lost = concealed + 1; lost < step; ++lost)
             decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
@@ -238,9 +239,9 @@ bool Talker::prepare_decoder(Codec wanted_codec) {
     return decoder != nullptr;
 }
 
-// Decodes one packet and adds its sound to the buffer. If `lost` is true, it replaces a lost packet instead:
-// either by the copy in lower quality that the next packet (`payload`) contains, or, if `payload` is empty,
-// by sound that is generated from the sound before.
+// Decodes a packet and adds its sound to the buffer. With `lost`, the function replaces a lost packet
+// instead. `payload` is then the next packet, which may contain a copy of the lost one in lower quality. If
+// `payload` is empty, the function generates sound that continues the previous sound.
 bool Talker::decode(std::string_view payload, bool lost) {
     std::array<std::int16_t, 2 * longest_packet> decoded;
     std::array<float, longest_packet> mono;
@@ -265,9 +266,9 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     std::size_t count = store.pop(samples);
     auto heard = samples.first(count);
     silent_chunks = std::ranges::all_of(heard, is_quiet) ? silent_chunks + 1 : 0;
-    // The speech ends here if the person has stopped talking and all sound was played, or if packets are
-    // missing and no more sound may be generated. Then fade out, to avoid a click. A few samples may still be
-    // left. Drop them, because they are too short for a fade of their own.
+    // The speech ends if the person has stopped talking and all sound was played. It also ends if too many
+    // packets in a row are missing. Its end is faded out to avoid a click. The buffer may still contain a few
+    // samples, too few for a fade: drop them.
     bool ends =
         ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
     if (ends) store.clear();
@@ -280,8 +281,8 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether it is time to play the waiting packets, even if an earlier packet is still missing. If the buffer
-// contains less sound than wanted, playing begins later: 20 ms for each missing frame.
+// Whether to play the waiting packets now, although an earlier packet is still missing. If less sound than
+// `wanted` has arrived, playing begins later: 20 ms for each frame that is missing.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -316,7 +317,8 @@ void Talker::begin_to_play() {
     std::size_t there = store.size();
     if (last_sequence && !waiting.empty()) {
         int behind = distance(*last_sequence, waiting.back().sequence);
-        there += std::size_t(std::max(behind, 0)) * frame;  // `behind` is negative if the counter has jumped
+        // `behind` is negative if the client has restarted its packet counter
+        there += std::size_t(std::max(behind, 0)) * frame;
     }
     arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));
     silent_chunks = chunks_of_a_pause;

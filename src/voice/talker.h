@@ -46,11 +46,11 @@ class Talker {
     Time last_heard_of() const { return last_packet; }
 
   private:
-    // Measures how early packets arrive: how much older sound is still to be played when a packet arrives, in
-    // samples.
+    // Measures how early packets arrive. The more sound is still buffered when a packet arrives, the earlier
+    // it is. All values are in samples.
     struct Arrivals {
         float usual = 0;   // the average since the last pause
-        float uneven = 0;  // the average distance from `usual`, also from before the last pause
+        float uneven = 0;  // the average difference from `usual`; a pause does not reset it
         // The number of packets in the averages `usual` and `uneven`, up to a limit. If there are few, a new
         // packet has more weight. So the first packets already show how good the network is.
         int count = 0, known = 0;
@@ -84,7 +84,7 @@ class Talker {
 
     std::size_t wanted;  // how many samples to buffer
     SampleQueue store;
-    std::vector<VoicePacket> waiting;  // in order; an earlier packet is still missing
+    std::vector<VoicePacket> waiting;  // sorted; not decoded yet, because an earlier packet may still arrive
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
     Codec codec = Codec::opus_voice;
     Time last_packet;

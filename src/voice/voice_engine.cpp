@@ -39,7 +39,7 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       chosen(std::make_shared<VoiceSettings>(std::move(settings))),
       playback(outlets.talk, [this] { wake_devices(); }) {
     audio.follow_devices([this] {
-        // `run_devices` handles the change in its next round, because several devices often change together
+        // several devices often change together, so `run_devices` handles all changes in its next round
         devices_changed = true;
         if (muted_in_mixer) {
             // The microphone was muted in the system's mixer, and now the devices have changed. Perhaps the
@@ -179,12 +179,13 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
 
 // --- the microphone ---
 
-// Returns how loud the microphone's sound must be to be relevant now: 0 = all sound is relevant, infinity =
-// none. Runs on the sound system's thread.
+// Returns the amplitude that the microphone's sound must reach to be processed: 0 = process all sound,
+// infinity = ignore all sound. Runs on the sound system's thread.
 float VoiceEngine::loudness_of_interest() {
     if (talking || microphone_test || recorder.is_running() || transmit_sound.is_playing()) return 0;
     std::lock_guard guard(choices_lock);
-    if (chosen->echo_cancellation) return 0;  // the echo canceller needs all sound that the loudspeaker plays
+    // the echo canceller must always run, because it needs all sound that the loudspeaker plays
+    if (chosen->echo_cancellation) return 0;
     if (!can_transmit) return std::numeric_limits<float>::infinity();
     return whisper_held ? 0 : opening_amplitude(*chosen, ptt_held);
 }
@@ -207,9 +208,9 @@ void VoiceEngine::run_microphone() {
         // If the microphone is closed, also stop the sound file that is sent to others. If it continued when
         // the microphone opens again, it would only confuse them.
         if (is_closed) transmit_sound.clear();
-        // Most devices deliver complete frames of 20 ms. If a part of an earlier frame is left over, each new
-        // frame only completes the previous one, and its own rest has to wait. All sound would then be sent
-        // late. To avoid that, drop the left-over part while the user is silent.
+        // Most devices deliver complete frames of 20 ms. But if a part of an earlier frame is left over, all
+        // sound is sent late: each new frame first completes the previous one, and its own rest waits for the
+        // next frame. To avoid that, drop the left-over part while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -291,9 +292,9 @@ void VoiceEngine::run_devices() {
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            // The program has muted the user, because another microphone had replaced theirs. The user may
-            // also mute the new microphone in the system's mixer, and it may be replaced, too, even before
-            // the next round of this loop. Then `close_microphone` must be called again.
+            // The program has muted the user, as `close_microphone` has requested. The new microphone may
+            // also be muted in the system's mixer and then replaced, even before the next round of this loop.
+            // In that case `close_microphone` must be called again.
             has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();

@@ -33,8 +33,9 @@ struct VoiceOutlets {
     std::function<void()> changed = [] {};
     std::function<void(float)> microphone_level = [](auto) {};  // only after set_microphone_test(true)
     std::function<void()> devices_changed = [] {};
-    // The user has muted their microphone in the system's mixer, and another microphone replaces it. The new
-    // one stays closed until `microphone_is_closed` is called.
+    // Called if the user has muted their microphone in the system's mixer, and another microphone replaces
+    // it. The callback must mute the user in the program, and then call `microphone_is_closed`. Until then
+    // the new microphone stays closed, so that nobody hears the user by mistake.
     std::function<void()> close_microphone = [] {};
 };
 
@@ -58,7 +59,7 @@ class VoiceEngine {
     // Functions that decide who hears the user, and when.
     void set_ptt_held(bool held);
     bool is_ptt_held() const { return ptt_held; }
-    // From now on, only these people and channels hear the user.
+    // From now on, only the people and channels in `audience` hear the user.
     void start_whisper(std::shared_ptr<const Audience> audience);
     void stop_whisper();
     bool is_whispering() const { return whisper_held; }
@@ -69,7 +70,7 @@ class VoiceEngine {
     // percent. `stop` ends the sound early.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100,
                               SoundTurn turn = SoundTurn::beside, std::stop_token stop = {});
-    // See Mixer::play_video.
+    // Plays the sound of a video on a page, as pairs of left and right samples at 48 kHz.
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs) {
         playback.play_video(connection_id, video, pairs);
     }
@@ -87,7 +88,7 @@ class VoiceEngine {
     void change_settings(const std::function<void(VoiceSettings&)>& change);
     AudioDevices devices() { return audio.devices(); }  // may take a second
     void reopen_devices();
-    void microphone_is_closed();  // see `VoiceOutlets::close_microphone`
+    void microphone_is_closed();  // call this when `VoiceOutlets::close_microphone` has muted the user
     void set_microphone_test(bool on);
     Error device_error() const;  // to show to the user; an empty text means that there is no problem
 

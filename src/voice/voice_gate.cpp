@@ -41,12 +41,13 @@ bool VoiceGate::is_open(const VoiceSettings& settings, float level, float voice,
 bool VoiceGate::loud_enough(float level, float threshold) {
     // The gate stays open during the soft middle of a word. If it closed there, the listener would hear a gap
     // in the word, and the rest too late.
-    constexpr std::uint64_t frame = 960, hold = 14400;  // 300 ms
+    constexpr std::uint64_t frame = 960, hold = 14400;  // samples: 20 ms and 300 ms
     if (level >= threshold) {
         quiet_samples = 0;
         return true;
     }
-    // `quiet_samples` cannot overflow, because it begins at only half of its largest value
+    // `quiet_samples` cannot overflow: it begins at half of its largest value, and the rest lasts for
+    // millions of years.
     quiet_samples += frame;
     return quiet_samples < hold;
 }

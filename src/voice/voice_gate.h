@@ -12,8 +12,8 @@ namespace kq {
 // 50 is about -26 dBFS.
 float frame_level(float energy);
 
-// If all samples are smaller than this value, the gate stays closed. 0 = it may open at any time, infinity =
-// no sound opens it.
+// Returns the amplitude that a sample must reach before the gate can open. 0 = any sound may open the gate,
+// infinity = no sound can open it.
 float opening_amplitude(const VoiceSettings& settings, bool ptt_held);
 
 // Decides for each frame whether the microphone is open. It handles push-to-talk and voice activation.
@@ -30,7 +30,7 @@ class VoiceGate {
     // How many samples have passed since the level last reached the threshold.
     std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
-    float doubt = 0;  // seconds without a voice while the gate is open
+    float doubt = 0;  // for how many seconds no voice was detected while the gate is open
 };
 
 // Automatic gain control: gives the user's voice an even loudness, block by block.

@@ -42,7 +42,8 @@ Result<VoiceSettings> read_voice_settings(const Json& value);
 Result<VoiceSettings> parse_voice_settings(std::string_view file);
 Json voice_settings_json(const VoiceSettings& settings);
 std::string voice_settings_text(
-    const VoiceSettings& settings);  // the text of the file, with the settings in the order above
+    // returns the content of the settings file, in the order of `VoiceSettings`
+    const VoiceSettings& settings);
 
 // Converts a threshold from pages or old files: an amplitude between 0 and 1 becomes a level.
 float normal_threshold(float threshold);

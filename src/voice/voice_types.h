@@ -32,7 +32,7 @@ struct UplinkFrame {
 
 // A person starts or stops talking.
 struct TalkUpdate {
-    std::optional<std::string> connection_id;  // nullopt = the user themselves
+    std::optional<std::string> connection_id;  // nullopt = the person is the user of this program
     std::uint16_t client_id = 0;
     bool talking = false;
     bool whispering = false;

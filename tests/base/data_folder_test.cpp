@@ -36,10 +36,11 @@ TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     fs::rename(elsewhere, data);
     EXPECT_EQ(store(), (Json{1, 1}));
     fs::remove(data / "list.json");
-    EXPECT_EQ(store(), Json{1});  // the program creates a deleted file again
+    // only the file was deleted and not its folder, so the program may create it again
+    EXPECT_EQ(store(), Json{1});
 
-    // Programs that sync folders between computers can replace the mark by another computer's mark, or delete
-    // it. The program must still accept the folder.
+    // The file "mark" identifies the data folder. Programs that sync folders between computers may delete it,
+    // or replace it by the file of another computer. The program must still accept the folder.
     std::ofstream(data / "mark") << "another one";
     EXPECT_TRUE(store());
     fs::remove(data / "mark");

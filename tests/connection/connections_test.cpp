@@ -181,9 +181,9 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    // The tabs for which the program has told the voice engine that the connection is lost. The voice engine
-    // then forgets who was talking. Otherwise the user would miss the first words that others say after the
-    // next login.
+    // The tabs for which the program has called `remove_connection`. With this call it tells the voice engine
+    // that a connection is lost, and the engine forgets who was talking. Otherwise the user would miss the
+    // first words that others say after the next login.
     std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
@@ -423,7 +423,7 @@ TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
         });
     };
     server->silent = true;
-    kick();  // sent over a connection that is already lost
+    kick();  // the connection is already lost, so the server never answers this kick
     runtime.run_for(7s);
     ASSERT_EQ(tab->session.state, TabState::reconnecting);
     kick();
@@ -705,7 +705,8 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
               std::unexpected(Error{"insufficient client permissions", 2568, refusal::not_allowed}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
-    // This time the server refuses the kick, but not because of a missing permission.
+    // The server refuses a kick for another reason than a missing permission. The log must show this error,
+    // but the sound for missing permissions must not be played.
     server->refusals["clientkick"] = {9999, "forbidden"};
     EXPECT_FALSE(request(tab, "clientkick", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("forbidden")));
@@ -733,7 +734,7 @@ TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
     auto admin = server->add_made_up_client("Admin", 1);
     struct Question {
         const char* command;
-        // the parameter that tells whom or what the command is about; the answer repeats it
+        // the parameter with the id of the channel or person that the request is about; the answer repeats it
         const char* about;
         std::vector<std::string> values;
     };
@@ -838,8 +839,9 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     auto tab = connect();
     auto us = ClientId(tab->session.own_clid);
-    // The server sends more than the program can store. After an "error" line, the program lets other tasks
-    // run before it reads the next line. In simulated time, all 17 MB after it have arrived by then.
+    // The server sends 17 MB at once. That is more than the program may store before it handles the commands,
+    // so it must disconnect. After each "error" line the program pauses, so that other tasks can run. In
+    // simulated time, all 17 MB arrive during this pause.
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
@@ -857,8 +859,8 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    // The pages cannot keep up with their events, but these short messages are not the reason. So the program
-    // must stay connected to this server.
+    // The pages are too slow to handle all events. But these messages are so short that they cannot be the
+    // reason. So the program must stay connected to the server.
     say(1000);
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;

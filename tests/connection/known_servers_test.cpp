@@ -24,7 +24,8 @@ TEST(KnownServers, KeepTheirIdsAlsoWithANewKey) {
     TemporaryFolder folder;
     ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "one"));
     ASSERT_TRUE(remember_server_id(folder.path, "a+b=", "one"));
-    // The program must not store this id: the icons of both servers would get the same file names.
+    // The program must not store the id "a/b=" for the second server. In file names it becomes "a_b_", like
+    // the id "a+b=" of the first server. The icons of both servers would then have the same file names.
     ASSERT_TRUE(remember_server_id(folder.path, "a/b=", "two"));
     EXPECT_EQ(known_server_ids(folder.path), ServerIds({{"a_b_", "one"}}));
     ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "new"));

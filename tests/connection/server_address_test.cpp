@@ -115,7 +115,7 @@ TEST_F(ResolverTest, MostWantedServiceWinsNotTheFastest) {
     services["_fnm._udp.example.org"] = {};
     EXPECT_EQ(resolve("eu.example.org"), "192.0.2.2:6000");
     services.clear();
-    // the look-up fails, so the program uses the address from the last successful one
+    // the DNS look-up fails, so the program uses the address that it found last time
     EXPECT_EQ(resolve("EU.example.org"), "192.0.2.2:6000");
     asked.clear();
     EXPECT_EQ(resolve("eu.example.org:1"), "192.0.2.3:1");

@@ -18,7 +18,7 @@ struct RunningRuntime {
     Runtime runtime;
     std::thread thread;
     ~RunningRuntime() { stop(); }
-    // Starts the runtime thread. First create all objects that belong to it.
+    // Starts the runtime thread. Create all objects that use the runtime before you call this.
     void start() {
         thread = std::thread([this] { runtime.run(); });
     }

@@ -58,7 +58,7 @@ test('a user sees what others play and listen to', async (t) => {
   const song = await play(t, 'spotify', 'The Lanterns - Nightdrive');
   await shows(ana.page, '.info-panel-shell', 'Listening to Spotify: The Lanterns - Nightdrive');
 
-  // A user who joins later sees the song, too.
+  // A user who joins later also sees which song Ana is listening to.
   await ipc(mira.page, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await mira.page.locator('::-p-text(Ana)').click();
   const sees = (text) => shows(mira.page, '.info-panel-shell', text);

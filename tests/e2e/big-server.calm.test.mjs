@@ -36,8 +36,8 @@ test('a big server is shown at once, and its people move on the page', async (t)
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
   assert.ok(wait < 3000); // in ms; usually about 1000
 
-  // Forget the changes of the channel tree that were recorded until now. On a busy machine, one of them contains all
-  // people and is larger than the limit that the test checks below.
+  // Forget all changes of the channel tree that were recorded until now. On a busy machine, one of them may contain
+  // all people on the server. The check below is only about later changes, which must be small.
   await page.evaluate(() => (seen.patches = []));
   const patches = await until(
     'moves',

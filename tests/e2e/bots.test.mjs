@@ -137,7 +137,8 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await manager.locator('.dialog [type=search]').fill('nobody');
   await press(manager, 'Add');
   await shows(manager, '.dialog', 'Choose somebody first.');
-  // The "Add" button may take the focus back from the search field. So the test types the search again if necessary.
+  // The focus may return from the search field to the "Add" button while the test fills in the field. Then the test
+  // fills it in again.
   await until('Jonas', async () => {
     if ((await manager.$eval('.dialog [type=search]', ({ value }) => value)) !== 'jon')
       await manager.locator('.dialog [type=search]').fill('jon');
@@ -152,7 +153,8 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await jonas.locator(row('MusicBot of Thursday')).click();
   await until('a guest who may remove songs', mayRemove);
 
-  // The user changes a number and restores the old one, and closes the window before the server has answered.
+  // The user changes a number and restores it, and then changes another number. They close the window before the
+  // server has answered. The program must warn them, and all changes must still reach the server.
   server.child.kill('SIGSTOP');
   try {
     for (const [power, number] of [

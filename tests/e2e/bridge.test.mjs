@@ -54,7 +54,7 @@ test('a page from elsewhere can neither call the program nor hear its events', a
     const frame = await until('the frame', () => main.frames().find((each) => each.url() === site.address));
     assert.deepEqual(await frame.evaluate(attack), []);
 
-    // The frame cannot replace our page by another one, either.
+    // The foreign page in the frame must not be able to replace our page by another one.
     await frame.evaluate(() => void (window.top.location = 'http://elsewhere.example/')).catch(() => {});
     assert.equal(await main.evaluate(() => window.kq.label), 'main');
   });
@@ -109,8 +109,8 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    // An event was sent just now. If the foreign page could receive events, it would have received this one before
-    // the answer to its next call.
+    // The program has just sent an event. If the foreign page could receive events, this one would arrive before the
+    // answer to the page's next call. So after that call the test can check that the page has received nothing.
     assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });

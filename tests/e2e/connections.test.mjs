@@ -105,7 +105,8 @@ test('a wrong port is reported, and a message that was lost with the connection 
   assert.deepEqual(await ipc(page, 'connection:connect', { address: '127.0.0.1:9', newTab: true }), {
     error: 'Dort läuft kein Server',
   });
-  // The program selects the wrong address in its field, so that the user can type another one over it.
+  // If the program cannot connect, it selects the wrong address in the address field. So the user can type another
+  // one without deleting it first.
   await shows(page, '.connect-form .field:first-child', 'No server is running there');
   await until('the selection', () =>
     page.$eval('[name=address]', ({ selectionStart, selectionEnd }) => selectionEnd > selectionStart),

@@ -116,7 +116,7 @@ test('the main window in a crowd', async (t) => {
   const pass = async (minutes) => {
     for (const end = minute + minutes; minute < end; minute += 5) await page.evaluate(live, minute, 5);
   };
-  await pass(45); // now the conversation and the log are full, so they no longer grow
+  await pass(45); // the conversation and the log have now reached their largest size
 
   await t.test('a talk light goes on before the next frame, and only its row changes', async () => {
     const lightUp = () => page.evaluate(async () => {
@@ -126,14 +126,14 @@ test('the main window in a crowd', async (t) => {
       const observer = new MutationObserver((records) => changes.push(...records));
       observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
       happen('connection:on-talking-changed', { clientId: Number(quiet.id.slice(6)), talking: true });
-      // waits for microtasks only, so the page handles no other event meanwhile
+      // lets the page update itself in microtasks, during which it handles no other event
       for (let i = 0; i < 10; i++) await null;
       observer.disconnect();
       const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
       return { id: quiet.id, touched: [...new Set(places)], isOn: quiet.matches('.talking') };
     });
-    // If the server has just sent a real event, the page shows the talking light one frame later. That hardly happens
-    // three times in a row.
+    // If the server has just sent an event of its own, the page shows one frame later who is talking, and this check
+    // fails by chance. So the test tries up to three times.
     let seen = await lightUp();
     for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
     const { id, touched, isOn } = seen;

@@ -248,10 +248,10 @@ test('sound comes back by itself', async (t) => {
     assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
     // In the system's mixer, the user can choose that the program records the loudspeaker instead of the microphone.
-    // The program then sends to others what the loudspeaker plays.
+    // Others then hear what the loudspeaker plays.
     //
-    // Before that, the program needs time to find the new microphone. The test repeats the choice because PipeWire
-    // 0.3 can mistake it for "the default device" if a program such as `pactl` has just started.
+    // The program first needs some time to find the new microphone. The test repeats the choice, because PipeWire 0.3
+    // can mistake it for "the default device" if a program such as `pactl` has just started.
     await sleep(3000);
     const [{ index, source }] = recordings();
     await until('the other device', async () => {

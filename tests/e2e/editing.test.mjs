@@ -238,7 +238,8 @@ test('editing together', async (t) => {
     const seen = async (person) => (await person.ask('connection:get-channel-edit-details', { channelId, refresh: true })).description;
     await mira.ask('connection:edit-channel', { channelId, neededPowers: { descriptionView: 70 } });
     assert.equal(await seen(mira), '[b]Welcome[/b] aboard');
-    assert.equal(await seen(ana), null); // null and not '': with '', saving the form would delete the description
+    // null = Ana may not see the description; with '', saving the form would delete it
+    assert.equal(await seen(ana), null);
   });
 
   await t.test('each sees the other type', async () => {

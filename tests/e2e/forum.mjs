@@ -11,7 +11,7 @@ export function openForum({ answers }) {
     owned: [1, 2, 3],
     chosen: [1],
     pictures: {}, // addresses of pictures by badge id, only for badges with an unusual address
-    // The age in hours of the data that the forum signs next.
+    // The forum signs data about the user. This is the age of these data in hours.
     age: 0,
   };
   const proven = () => {

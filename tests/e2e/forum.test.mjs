@@ -151,8 +151,8 @@ test("a server learns the user's forum account if the user wants it", async (t) 
   await shows(main, '.info-panel-shell', 'Early Supporter'); // users also see their own badges
   assert.ok(web.asked.some((each) => each.includes('/renew')));
   await ipc(main, 'app:open-connect-window');
-  // The checkbox that shows the user's forum account to others is still checked, because they have chosen this for
-  // the server before.
+  // The checkbox for showing the forum account to others is still checked, because the user has checked it for this
+  // server before.
   await (await program.page('connect')).waitForSelector('[title*="badges"] :checked');
 });
 

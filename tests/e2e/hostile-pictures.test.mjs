@@ -68,7 +68,7 @@ const files = {
   wide: wide(),
   talkative: talkative(),
   slow: slow(),
-  // this good picture must be the last one: it is shown although all others have failed
+  // a harmless picture, which must be shown although all pictures before it have failed; keep it last
   honest: picture('40x40', 'png'),
 };
 const type = (bytes) => ({ 0x3c: 'image/svg+xml', 0x89: 'image/png' })[bytes[0]] ?? 'image/jpeg';

@@ -55,7 +55,7 @@ test('no flood of a hostile plugin interrupts the voice, and nothing of the plug
     assert.equal(await heardByAna(1000), 0);
     const ports = execFileSync('ss', ['-ltnpH'], { encoding: 'utf8' }).split('\n');
     const open = ports.filter((line) => line.includes(`pid=${mira.program.child.pid},`));
-    // the program's only open port belongs to the debugger of this test
+    // the only open port belongs to the debugger of this test, so the plugin has left no port open
     assert.equal(open.length, 1, open.join('\n'));
     const [{ likeness }] = await say(ana, mira, ['garden']);
     assert.ok(likeness > 0.8, `${likeness}`);

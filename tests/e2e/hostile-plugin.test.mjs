@@ -67,8 +67,9 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
-    // The plugin fakes the answers to all calls, also to the call that started this attempt. So the test gets an
-    // answer before the plugin has written its report, and has to wait for the report.
+    // The test starts each attack with a call, and usually waits for the answer. In this attack the plugin fakes the
+    // answers to all calls. So the answer comes before the plugin has written its report, and the test has to wait
+    // for the report.
     await until('its report', () => {
       try {
         return report();
@@ -167,7 +168,7 @@ test('dragging between two windows of a plugin never gives it a file of the user
   for (const [title, x] of [['From', 50], ['To', 600]])
     execFileSync('wmctrl', ['-ir', (await mira.program.window(title)).id, '-e', `0,${x},100,400,300`]);
   const got = () => to.evaluate(() => got);
-  // Drags from the first window to the second: the file at y = 160, the word at y = 250.
+  // Drags something from the first window to the second one: with y = 160 a file, with y = 250 a word.
   const drag = (y) =>
     execFileSync('xdotool', `mousemove 150 ${y} mousedown 1 sleep 0.2 mousemove 160 ${y + 5} sleep 0.2 mousemove 170 ${y + 8} sleep 0.2
       mousemove 800 250 sleep 0.2 mousemove 810 260 sleep 0.3 mouseup 1 sleep 0.3`.split(/\s+/));

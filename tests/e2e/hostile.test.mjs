@@ -288,8 +288,8 @@ test('new messages and pokes never move under the pointer', async (t) => {
   const { x, y, width } = await tab.boundingBox();
   const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
   await aim(0);
-  // The message from Mal opens another chat tab. There is too little space for it, so the channels' tabs shrink, and
-  // the tabs behind them would move.
+  // Mal's message opens another chat tab. There is too little space for it, so other tabs would shrink, and Ana's tab
+  // would move away from the mouse pointer. The click below must still hit Ana's tab.
   await write('Mal');
   for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
   await page.mouse.down();

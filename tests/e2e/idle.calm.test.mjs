@@ -37,9 +37,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  // How often each thread wakes up in a second if it never rests. The runtime thread, for example, would wake up this
-  // often if it polled for changes instead of waiting for them. In a quiet channel, the threads must wake up much
-  // less often.
+  // How often each thread would wake up in a second if it were never idle. For example, the runtime thread would wake
+  // up 20 times if it polled for changes. In a quiet channel, the threads must wake up much less often.
   const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);

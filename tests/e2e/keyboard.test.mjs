@@ -160,7 +160,7 @@ test('an evening without a mouse', async (t) => {
     await overhearMenus(page);
     press('shift+F10');
     await until('the menu', () => openMenu(program));
-    // The menu opens with its first entry selected, so one "Down" fewer is needed.
+    // The first entry is already selected when this menu opens, so the test presses "Down" once less.
     const [, ...down] = await downTo(page, 'Whisper to this person');
     press(...down, 'Return');
     await page.waitForSelector('.voice-dock-only');
@@ -212,7 +212,7 @@ test('an evening without a mouse', async (t) => {
   });
 
   await t.test('kicked, and back with two keys', async () => {
-    await page.click(row('Echo')); // with the mouse, since Echo's row disappears when the user is kicked
+    await page.click(row('Echo')); // selects Echo, whose row disappears when the user is kicked
     const self = await page.$eval('.tree-row.self', ({ id }) => Number(id.slice('row-u-'.length)));
     await ipc(page, 'connection:kick-client', { clientId: self, reasonId: 5, reason: 'Too loud' });
     await shows(page, '.dialog', 'Too loud');

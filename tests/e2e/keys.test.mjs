@@ -165,7 +165,8 @@ test('every key can be chosen, also one for accents and one that types no Englis
   await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });
   const page = await program.page('settings');
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
-  execFileSync('setxkbmap', ['de']); // the browser still uses the keyboard layout from its start
+  // changes the keyboard layout, but the browser still uses the layout from its start
+  execFileSync('setxkbmap', ['de']);
   t.after(() => execFileSync('setxkbmap', ['us']));
   for (const [code, name] of [
     ['49', '^'],
@@ -183,8 +184,8 @@ test('every key can be chosen, also one for accents and one that types no Englis
     await until('a closed one', async () => !(await ipc(page, 'voice:get-state')).pttHeld);
   }
 
-  // Pressing "Return" starts the choice of a key. The user releases "Return" only afterwards, and the program must
-  // not take it as the chosen key.
+  // When the user presses "Return" on this button, the program waits for the key that they want to choose. They
+  // release "Return" only after that, and the program must not take it as the chosen key.
   const choice = await page.$('.key-capture button');
   const says = (text) => until(text, () => choice.evaluate((each, text) => each.innerText === text, text));
   await choice.focus();
@@ -221,7 +222,8 @@ test('if the keyboard cannot be watched, the focused window passes on its keys u
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
   execFileSync('setxkbmap', ['ru']);
   t.after(() => execFileSync('setxkbmap', ['us']));
-  // Presses Ctrl with the key that typed M when the user chose the shortcut. The layout has changed since then.
+  // Presses Ctrl and the key that typed M when the user chose the shortcut. With the new keyboard layout this key
+  // types another letter, but the shortcut must still work.
   execFileSync('xdotool', ['keydown', '37', 'key', '58', 'keyup', '37']);
   await until('a closed microphone', async () => (await ipc(page, 'voice:get-state')).muted);
   execFileSync('xdotool', ['getactivewindow', 'mousemove', '--window', '%1', '300', '300', 'click', '8']);

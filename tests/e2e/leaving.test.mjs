@@ -43,8 +43,8 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await press(page, 'Disconnect');
   await stays(unread);
 
-  // Ctrl+W also closes a private conversation, and does not leave the server. The user can interrupt a message,
-  // answer a private one at once, and then go on with the first message.
+  // If a private conversation is open, Ctrl+W closes it and does not leave the server. The user is writing a message
+  // to the channel, answers a private message in between, and then continues the first message.
   const field = () => page.$eval('.chat-input-row textarea', ({ ariaLabel, value }) => `${ariaLabel}: ${value}`);
   const isWriting = () => page.evaluate(() => document.activeElement.matches('.chat-input-row textarea'));
   await write(page, 'Message to Lobby', 'half a ');

@@ -75,7 +75,8 @@ test('links', async (t) => {
       const frame = (src) => {
         const made = document.createElement('iframe');
         document.body.append(Object.assign(made, { src }));
-        // if the program refuses the frame, it never loads, and this promise stays open
+        // If the program refuses the frame, it never loads, and this promise never resolves. So do not wait for such
+        // a frame.
         return new Promise((loaded) => (made.onload = loaded));
       };
       const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));

@@ -15,7 +15,8 @@ test('a page that is loaded again within seconds leaves the microphone open', as
   assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
   await ipc(main, 'voice:set-muted', false);
   const loaded = new Promise((done) => main.once('load', done));
-  // An empty page also reloads itself once. The test switches that off, so that only the program can reload the page.
+  // If the page is empty, its own script reloads it once. The test switches that off, because here the program must
+  // reload the page.
   await main.evaluate(() => {
     sessionStorage.setItem('talvori.window.mountReloaded', '1');
     document.getElementById('root').replaceChildren();

@@ -51,7 +51,8 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await ipc(main, 'voice:set-muted', false);
   await ipc(main, 'chat:send-message', { channelId: 'ch-1', text: 'Is anybody here?' });
 
-  // An empty page also reloads itself once. The test switches that off, so that only the program can reload the page.
+  // If the page is empty, its own script reloads it once. The test switches that off, because here the program must
+  // reload the page.
   await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
   const clear = () => main.evaluate(() => document.getElementById('root').replaceChildren());
 

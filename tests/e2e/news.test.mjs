@@ -44,9 +44,9 @@ test('news in the status bar', async (t) => {
   const before = asked.length;
   await ipc(main, 'app:sync-application-language', { language: 'de' });
   await until('the question in German', () => asked.slice(before).includes('GET /api/news-ticker?lang=de'));
-  // The test repeats two steps until the German news appear: it sets the language to German, and opens the list of
-  // news. The updater's window, which is just opening, may close the list. The page that is preloaded for the next
-  // window may set the language back to English.
+  // The test repeats two steps until the German news appear, because other windows can undo them:
+  // - It sets the language to German. The page that is preloaded for the next window may set it back to English.
+  // - It opens the list of news. The updater's window, which is just opening, may close the list.
   await until('the news in German', async () => {
     await ipc(main, 'app:sync-application-language', { language: 'de' });
     if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();

@@ -100,8 +100,8 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
-    // Waits until the channel tree shows that the person is in the group. If the test removed them from the group
-    // again before that, the tree would never show the group.
+    // Waits until the channel tree shows the person as a member of the group. The next step removes them from the
+    // group. If that happened too early, the tree would never show them as a member.
     await until('the news of it', async () => {
       const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
       const node = below((await ask('connection:get-tree'))[0]).find((each) => each.id === id);
@@ -114,7 +114,8 @@ test('the permission editor', async (t) => {
     );
     await ask('permissions:add-group-client', { groupId: groups[11].id, clientDatabaseId });
     await shows(page, '.reason', '12 by Crew 12');
-    // Another administrator changes the group. Then the user comes back to the window.
+    // Another administrator changes a permission of the group. When the user comes back to the window, it must show
+    // the new value.
     const subject = { kind: 'server-group', groupId: groups[11].id };
     await ask('permissions:set-value', { subject, name: permission, mode: 'value', value: 60 });
     await page.evaluate(() => window.dispatchEvent(new Event('focus')));
@@ -137,8 +138,8 @@ test('the permission editor', async (t) => {
     await ask('app:open-server-group-assignment-window', { clientId, nickname: '' });
     const assignment = await program.page('server-group-assignment');
     const box = `::-p-aria([name="Crew 12"][role="checkbox"])`;
-    // The window is about both people, and only one of them is a member of "Crew 12". So this checkbox is half
-    // ticked.
+    // The window shows the groups of two people, and only one of them is a member of "Crew 12". So the checkbox of
+    // this group is half ticked.
     await until('half a tick', () =>
       assignment.$eval(box, ({ indeterminate }) => indeterminate).catch(() => false),
     );
@@ -151,7 +152,7 @@ test('the permission editor', async (t) => {
       await until(`both ${wanted ? 'in' : 'out'}`, () => haveIt(wanted));
       await until('the tick', () => assignment.$eval(box, ({ checked }, expected) => checked === expected, wanted));
     }
-    // Clicks twice. The second click must count although the server has not yet confirmed the first change.
+    // Clicks the checkbox twice, without waiting for the server in between. The second click must undo the first one.
     await assignment.$eval(box, (each) => [1, 2].forEach(() => each.click()));
     await sleep(1000);
     assert.ok(await haveIt(false));
@@ -218,7 +219,7 @@ test('the permission editor', async (t) => {
     await page.mouse.click(x + 5, y + 5);
     await until('the shorter list', async () => (await page.$$('.group-members li')).length === before - 1);
     assert.equal(await count(), before - 1);
-    // The user closes the window before the server has answered.
+    // The user closes the window before the server has answered their last change. The program must warn them.
     server.child.kill('SIGSTOP');
     try {
       await page.locator('.group-members li button').click();
@@ -278,7 +279,8 @@ test('the permission editor', async (t) => {
     await page.keyboard.press('Enter');
     const meanwhile = await shown();
     server.child.kill('SIGCONT');
-    // the editor is empty during the search, so that the user cannot change Quentin's values by mistake
+    // while the program searches for the next person, the editor is empty: the user could otherwise change the
+    // previous person's permissions by mistake
     assert.deepEqual(meanwhile, {});
     await until('the next one', async () => (await shown()).name === 'Quentina');
     await beKnown('QUENTIN');

@@ -63,7 +63,8 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
 
   await settings.waitForSelector('[aria-label="Installed: Soundboard"]:disabled');
 
-  // Another plugin in the catalog has the same id. It gets the first plugin's stored data only if the user agrees.
+  // Another plugin in the catalog has the same id. It replaces the installed plugin, and gets its stored data, only
+  // if the user agrees.
   await press(settings, 'Install: Dice');
   await press(settings, 'Cancel');
   await settings.waitForSelector('[aria-label="Install: Dice"]:enabled');

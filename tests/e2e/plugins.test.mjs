@@ -185,7 +185,7 @@ export function openUi() {}`;
   await press('Einschalten');
   await shows('Läuft');
 
-  // The plugin's author changes it while it is installed.
+  // The plugin's author changes its manifest while the plugin is installed.
   const folder = join(home, 'kq', 'plugins', 'demo');
   const manifest = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'));
   const change = (part) => writeFileSync(join(folder, 'manifest.json'), JSON.stringify(Object.assign(manifest, part)));
@@ -475,8 +475,8 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  // Gives the program time to make a mistake: it could think that its hidden window hangs because of the plugin, and
-  // stop the plugin.
+  // Waits for a moment, because the program could wrongly think that the plugin blocks the hidden window, and stop
+  // the plugin.
   await sleep(1500);
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);

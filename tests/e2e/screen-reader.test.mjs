@@ -77,8 +77,8 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
     );
   };
 
-  // In older browsers, the screen reader gets the name of an empty field too late. There the program announces the
-  // name itself, through the speech service.
+  // Older browsers tell the screen reader the name of an empty field too late. With such a browser, the program
+  // announces the name itself, through the speech service.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
   const namesField = isOld ? isSaid : hears;
   await namesField('Address');

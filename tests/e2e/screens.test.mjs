@@ -169,8 +169,8 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(ana, 'Show your screen or camera');
     await ana.locator('.pick-source li button').click();
     await shows(mira, '.stage', 'Ana: screen');
-    // When Ana starts to share, the program gets a new list of broadcasts a moment later. This list must not end the
-    // video that Ana watches.
+    // When Ana starts to share her screen, her program gets a new list of all broadcasts. The video that she is
+    // watching must go on.
     await sleep(500);
     await moves(ana);
     await shows(mira, '.sharing', 'Viewers: 1');

@@ -1,5 +1,5 @@
-// The user is on several servers at once. The program shows on which server they talk and which one has news, and
-// lets them switch between servers.
+// The user is on several servers at once. The program shows on which server they talk, and on which ones something
+// new has happened. It lets them switch between the servers.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

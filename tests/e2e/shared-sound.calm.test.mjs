@@ -33,8 +33,8 @@ test('the sound of what is shown', async (t) => {
   await until('the picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
   await sleep(2000);
 
-  // Plays words into the device `said`. The loudspeaker of the computer `heard` must play them. Returns their delay,
-  // and the words that the loudspeaker of the computer `silent` has played by mistake.
+  // Plays words into the device `said`. The loudspeaker of the computer `heard` must play them, and that of the
+  // computer `silent` must not. Returns the words' delay, and the words that `silent` has played by mistake.
   const say = async ({ said: [sink, server], heard, silent }) => {
     const ends = await Promise.all([listen(sink, 'mono', server), ...[heard, silent].map((at) => listen('speaker', 'mono', at))]);
     await play(sink, speech(words), server);

@@ -20,8 +20,8 @@ static void wait_for_share(void) {
     while (sign && access(sign, F_OK) == 0) usleep(10000);
 }
 
-// Whether a file descriptor still belongs to a file. The C library may have closed the file without a call of
-// our `close` below. The system may then have used the same descriptor for a socket.
+// Whether a file descriptor still belongs to a file. The C library can close a file without calling our
+// `close` below. The system may then have given the same descriptor to a socket.
 static int is_file(int number) {
     struct stat found;
     return fstat(number, &found) == 0 && S_ISREG(found.st_mode);
@@ -63,7 +63,7 @@ MOVE(read, void*)
 MOVE(write, const void*)
 
 int close(int file) {
-    // The descriptor is free now, and the system may use it for a socket next.
+    // The system may give this descriptor to a socket next, so forget that it belonged to a network share.
     if (file >= 0 && file < 65536) is_dying[file] = may_rest[file] = 0;
     return syscall(SYS_close, file);
 }

@@ -52,8 +52,8 @@ testOutside('only pages from the home network open sockets into it', fileURLToPa
   await program.pageAt('http://router.example');
   assert.deepEqual(opened, []);
 
-  // The address behind a name has changed to one in the home network. The program notices that when the preview is
-  // opened next.
+  // The name "elsewhere.example" now leads to the home network, and no longer to the internet. The program must
+  // notice that when it opens the next preview.
   writeFileSync('/etc/hosts', readFileSync('/etc/hosts', 'utf8').replace(/.* elsewhere/, '127.0.0.1 elsewhere'));
   await program.closeWindow('router.example');
   await until('the end of the preview', () => program.windows().length === 1);

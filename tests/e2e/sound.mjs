@@ -112,8 +112,9 @@ export async function listen(sink, ear = 'mono', server) {
       for (let i = 0; i < rate; ++i) energy += samples[ms * rate + i] ** 2;
       levels[ms] = Math.sqrt(energy / rate) / 32768;
     }
-    // For each received piece of sound, `starts` contains the time at which the recording must have started. A busy
-    // computer delivers pieces late, but never early. So the earliest of these times are correct.
+    // For each piece of sound that has arrived, `starts` contains an estimate of when the recording started. If the
+    // computer was busy, the piece came late, and the estimate is too late as well. So the earliest estimates are the
+    // correct ones.
     starts.sort((a, b) => a - b);
     return { samples, levels, start: starts[Math.floor(starts.length / 20)] };
   };

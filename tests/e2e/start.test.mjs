@@ -189,8 +189,8 @@ test('favourites connect at the start, and their questions appear in the window'
   const main = await program.page('main');
   await shows(main, 'body', 'Closed at ten');
   await shows(main, 'body', 'has a password');
-  // Several questions are open. The test answers the newest one, which covers the others. A question ignores clicks
-  // in its first second, so the test repeats this until no question is left.
+  // Several dialogs with questions are open, one above the other. The test always answers the one on top. A dialog
+  // ignores clicks in its first second, so the test tries again until no dialog is left.
   await until('no more questions', async () => {
     const question = (await main.$$('.dialog')).at(-1);
     const password = await question?.$('[type=password]');
@@ -238,7 +238,8 @@ test('when the screen goes away first, the program leaves its servers and ends q
   await main.waitForSelector(row('Mira'));
   await main.locator('::-p-aria([name="Log"][role="tab"])').click();
   screen.kill('SIGKILL');
-  // The program has logged out of the server. Without that, the server would report a lost connection much later.
+  // Mira's program has logged out, although it has lost its screen. Without the logout, the server would notice much
+  // later that she has left.
   await shows(main, 'body', 'Mira left the server');
   assert.equal(await program.exit, 1); // 1 means that the program has ended by itself and not crashed
 });

@@ -37,8 +37,8 @@ async function startInPanel(t) {
 // has changed, so it waits for a fixed time.
 const menuFollows = () => sleep(1500);
 
-// Chooses an entry in the tray's menu with the keyboard. `isThere` tells which entries are enabled: the keys skip the
-// others.
+// Chooses an entry in the tray's menu with the keyboard. The arrow keys skip disabled entries, so `isThere` must tell
+// which entries are enabled.
 async function choose(program, line, isThere = () => true) {
   const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
   await until('the menu', async () => {

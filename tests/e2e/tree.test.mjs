@@ -147,7 +147,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('a right click that slips chooses nothing in its menu', async () => {
     await click(page, 'Games', 'mousedown', 3, 'sleep', 0.3, 'mousemove_relative', 9, 9, 'sleep', 0.05, 'mouseup', 3);
-    await sleep(300); // if the click had chosen an entry, the menu would be closed by now
+    await sleep(300); // if the click had chosen an entry by mistake, the menu would close within this time
     await until('the menu', () => openMenu(program));
     xdotool('key', 'Escape');
     await until('the menu to close', () => !openMenu(program));
@@ -332,7 +332,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('the server is left', async () => {
     await choose('Talvori test server', 'Disconnect');
-    // the program asks because there is an unread message
+    // the user has not read one message, so the program asks before it disconnects
     await shows(page, '.dialog', 'Disconnect from Talvori test server?');
     await page.click('.dialog .kq-btn-danger');
     await page.waitForSelector('.welcome');

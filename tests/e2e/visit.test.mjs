@@ -101,7 +101,7 @@ test('a visit', async (t) => {
     await page.waitForSelector('.tree-row.drop-target');
     assert.ok(await offered('.tree-row.self'));
     await page.waitForSelector('.tree-row.drop-target', { hidden: true });
-    await page.click('#chat-server-root'); // a file cannot be dropped on the server's chat, either
+    await page.click('#chat-server-root'); // opens the server's chat, which accepts no files
     await page.waitForSelector('.chat-input-row');
     await dragTo('.chat-area', 'dragenter', 'dragover', 'drop');
     await shows(page, '.notices', 'Pictures and files can only be sent in channels.');
@@ -158,7 +158,8 @@ test('a visit', async (t) => {
 
   await t.test('a greeting that was put away stays away until it changes', async () => {
     await page.reload();
-    await shows(page, '.info-panel-shell', 'Version'); // waits until the page has received the server's greeting
+    // when this text appears, the page has also received the server's greeting
+    await shows(page, '.info-panel-shell', 'Version');
     assert.equal(await page.$('.greeting'), null);
     const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');
     await ipc(page, 'connection:edit-server', { connectionId, virtualserver_welcomemessage: 'New rules!' });

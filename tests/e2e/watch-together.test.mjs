@@ -137,8 +137,8 @@ test('people watch a video together', async (t) => {
   await t.test('guests can control the video when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    // The program has just sent the command "play" to the player. For a moment it ignores all jumps in the video,
-    // because they may be an effect of this command. So the test waits before the user jumps.
+    // The program has just started the video with the command "play". For a moment it ignores all jumps in the video,
+    // because the command may have caused them. The user's jump must count, so the test waits first.
     await sleep(3000);
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));
@@ -185,8 +185,9 @@ test('people watch a video together', async (t) => {
   });
 });
 
-// A player with controls. A click on the video or the space bar pauses and continues it. One corner opens a menu. The
-// other one switches to full screen after a while, as a double click does.
+// A simulated video player with controls. A click on the video or the space bar pauses and continues it. The button
+// "Menu" stands for the player's menu, and does not pause the video. The button "Fill" switches to full screen after
+// a second, as a double click does.
 const withKeys = `${player}<style>button { position: fixed; top: 0; width: 60px; height: 60px }</style>
 <button id="menu">Menu</button><button id="fill" style="right: 0">Fill</button><script>
   window.typed = '';

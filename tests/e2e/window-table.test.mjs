@@ -12,8 +12,8 @@ const text = (key, value) => texts[key].replace(/\{\w+\}/, value);
 
 // Each row describes a request and the window that it opens.
 // `again`: what is different if the same request is sent a second time
-// `bound`: whether the window always belongs to the server for which it was opened. Its route then contains the id of
-// the server's tab (TAB). All other windows show the active server.
+// `bound`: whether the window shows the same server as long as it is open. Its route then contains the id of the
+// server's tab (TAB). All other windows change when the user switches to another server.
 const row = (label, size, title, more) => ({
   label, size, title, channel: `app:open-${label}-window`, route: label, ...more,
 });
@@ -169,7 +169,7 @@ test('requests that follow each other closely end in one window, as the last one
     const page = await program.page('settings');
     await reaches(page, 'settings?page=hotkeys');
 
-    // The window still gets events after its route has changed.
+    // After its route has changed, the window must still receive events from the program.
     const changes = await hear(page, 'app:on-view-preferences-changed');
     await ipc(main, 'app:open-settings-window', { page: 'playback' });
     await reaches(page, 'settings?page=playback');

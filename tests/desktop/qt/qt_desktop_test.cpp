@@ -139,7 +139,7 @@ class FileToDrag : public QWidget {
         drag->setMimeData(files);
         const bool accepted = drag->exec() != Qt::IgnoreAction;
         hide();
-        // After the drop, the file still exists for a second, since the target may read its path late.
+        // Keep this window for a second after the drop, because the target may request the file's path late.
         QTimer::singleShot(1000, this, [=, this] {
             on_end(accepted);
             deleteLater();
@@ -251,7 +251,7 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     auto run = [&](auto script) { return wait_for(desktop->run_script("host", script, guest.world.origin)); };
     run("ticks = 0; setInterval(() => ++ticks, 20)");
     std::this_thread::sleep_for(seconds(3));
-    // the browser limits a hidden page's timers to one call a second; this page needs more
+    // browsers limit the timers of a hidden page to one call a second, but a plugin's page needs more
     EXPECT_GT(run("ticks").template get<int>(), 60);
     run("console.error('lost its way')");
     EXPECT_TRUE(diary.find("log [plugin demo] lost its way"));
@@ -335,7 +335,8 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
         };
     };
     EXPECT_EQ(choose("A song", type(share / "song")), std::vector<std::string>{share / "song"});
-    // The next dialog starts in the share's folder. The user cancels it while it is still reading the folder.
+    // The next file dialog opens in the folder on the network share. Then the share stops answering while the
+    // dialog reads the folder, and the user cancels.
     auto give_up = [&] {
         is_share_silent = true;
         write_file(share / "news", "la").value();
@@ -348,7 +349,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     EXPECT_LT(Clock::now() - begin, seconds(30));
     is_share_silent = false;
     fs::remove(places / "user-dirs.dirs");
-    // The share answers again, so the threads that were reading it must end.
+    // The network share answers again. The file dialogs' threads that were still reading it must now end.
     auto is_reading = [](const fs::path& thread) {
         return read_file(thread / "comm").value_or("").starts_with("QFileInfoGather");
     };
@@ -413,7 +414,8 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     runtime.post([] { desktop->close_window("giver"); });
 }
 
-// While the user types in another window, the dialog waits. Later they press Enter or cancel.
+// A page offers a file while the user types in another window. The dialog that asks where to save it waits
+// until they have finished. Then they press Enter or cancel.
 TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     std::atomic types = true;
@@ -552,7 +554,8 @@ std::string packed(std::string_view file) {
 }  // namespace
 }  // namespace kq
 
-// Qt calls this function for information about files and folders. The test replaces it.
+// Qt calls `statx` to get information about a file or folder. This replacement simulates a network share that
+// does not answer: for files in "silent-share" it hangs while `is_share_silent` is true.
 extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* found) noexcept {
     const auto end = kq::Clock::now() + kq::seconds(60);  // after this time the test has failed anyway
     while (kq::is_share_silent && kq::Clock::now() < end && std::string_view(path).contains("/silent-share"))

@@ -23,8 +23,8 @@ CommandReply refused(std::int64_t code, std::string text) {
 
 struct AdminTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // The fake server's replies. The first text is the beginning of a command, the second part is the reply
-    // to all commands that begin like this. All other commands succeed without rows.
+    // How the fake server answers commands. Each entry contains the beginning of a command and the answer to
+    // it. A command without an entry succeeds and returns no rows.
     std::vector<std::pair<std::string, CommandReply>> replies;
 
     AdminTest() {
@@ -289,8 +289,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
                     "banadd hwid=h time=60 banreason=so", "banadd name=^a\\\\.b$ time=60 banreason=so"));
     EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (UID, IP, HWID, NAME)"));
 
-    // The server tells nothing about Bob, so the program can kick but not ban him. The log must not claim a
-    // ban.
+    // The server does not tell the program Bob's IP address, hardware id or name. So the program can kick but
+    // not ban him, and the log must not claim a ban.
     replies.clear();
     commands.clear();
     emitted.clear();
@@ -323,7 +323,7 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     payload["durationSeconds"] = 3600;
     EXPECT_TRUE(ends_in(3600, 3590));
     EXPECT_TRUE(ends_in(0, 0));
-    // The existing ban ends earlier than the new one that the user wants.
+    // The other person's ban ends earlier than the ban that the user wants, so the user gets an error.
     EXPECT_EQ(ends_in(3600, 600).error().key, "failure.banPart");
     payload["durationSeconds"] = 0;
     EXPECT_FALSE(ends_in(3600, 3600));
@@ -398,7 +398,7 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
     // The program asks the server for the groups of at most 50 privilege keys at a time. This is the 51st
-    // key, so its group is still unknown.
+    // key, so the program learns its group only with the next request.
     EXPECT_EQ(list[51]["groupId"], 0);
     commands.clear();
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
@@ -462,7 +462,7 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
                {"clientgetnamefromuid cluid=a", std::vector<PropertyMap>{{{"cluid", "A"}, {"name", "other"}},
                                                                          {{"cluid", "a"}, {"name", "Ann"}}}}};
     auto list = *ask("connection:list-offline-messages");
-    // one for the list of messages, and one for the name of each of the two senders
+    // one command for the list of messages, and one for the name of each of the two senders
     EXPECT_EQ(commands.size(), 3u);
     std::vector<std::string> names;
     for (auto& each : list) names.push_back(each["senderName"]);

@@ -16,8 +16,8 @@ using testing::IsEmpty;
 
 struct BotsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // Events that the fake server sends just before it answers a command. The first text is the beginning of
-    // the command, the second one contains the events.
+    // Events that the fake server sends just before it answers a command. Each entry contains the beginning
+    // of the command and the events.
     std::vector<std::pair<std::string, std::string>> news;
     std::vector<std::pair<std::string, CommandReply>> replies;
 

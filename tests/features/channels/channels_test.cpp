@@ -156,7 +156,7 @@ TEST(ChannelMoves, KeepTheMovedOnesTogether) {
         // channel 6 moves together with its parent, channel 2
         {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},
         {{"ch-2"}, "ch-8", "into", {}},  // a channel cannot move below itself
-        // the channels 2 and 3 are above channel 4 already, so they only swap places
+        // the channels 2 and 3 are already above channel 4, so they only swap their places
         {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},
     };
     for (auto& [ids, target, mode, moves] : cases)

@@ -197,7 +197,8 @@ TEST_F(ChatTest, BothSeeEachOtherType) {
 
     handle(*tab, "notifyclientchatcomposing clid=12 cluid=uid12");
     handle(*tab, "notifyclientchatclosed clid=77 clname=Eve");
-    handle(*tab, "notifyclientchatcomposing clid=10");  // an event about the user's own client
+    // client 10 is the user, so pages get no event about their typing
+    handle(*tab, "notifyclientchatcomposing clid=10");
     std::vector<std::string> seen;
     for (auto& event : events_named("connection:on-private-chat-status"))
         seen.push_back(text_at(event, "nickname") + " " + text_at(event, "status") + " " +
@@ -225,8 +226,8 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
         EXPECT_THAT(commands, IsEmpty());
     }
 
-    // The partner writes from a second computer. The user's answers go to this computer until the partner
-    // disconnects it.
+    // The partner writes from a second computer. The user's answers go to this computer until it leaves the
+    // server.
     friends->session.clients.merge({{"clid", "7"}, {"client_unique_identifier", "a+b/c%="}});
     handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=7 invokeruid=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=7 msg=Hi");
@@ -245,7 +246,7 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
     friends->session.clients.remove(9);
 
-    // The users can write to themselves on another computer.
+    // A user with two computers can send messages from one to the other.
     friends->session.own_clid = 5;
     friends->session.clients.merge({{"clid", "8"}, {"client_unique_identifier", "a+b/c%="}});
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=8 msg=Hi");
@@ -262,9 +263,9 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
     EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
 
-    // The partner also connects from a second computer. So the program asks the server whether the client id
-    // of the first computer still belongs to the partner. If the server does not answer, messages still go to
-    // the first computer.
+    // The partner has connected from a second computer, too. So the program asks the server whether the first
+    // client id still belongs to the partner. If the server does not answer, messages still go to the first
+    // computer.
     handle(*friends, "notifycliententerview clid=31 cfid=0 ctid=1 reasonid=0 client_unique_identifier=far");
     runtime.run_for(std::chrono::minutes(2));
     auto answering = std::exchange(server, [](const Request& request) -> CommandReply {

@@ -76,8 +76,8 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     broken[broken.find("some") + 1] ^= 1;
     EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.size = 199'999}));
     EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.entries = 1}));
-    // In a tar archive even a link can have content. The program skips links, but their content counts
-    // towards the size limit.
+    // The program skips the file "../a", because its path leads out of the target folder. But the content of
+    // skipped files counts towards the size limit, too.
     auto tar = make_archive({{"../a", zeros}, {"b", zeros}}, archive_write_set_format_pax);
     EXPECT_FALSE(unpack_archive_bytes(tar, folder, {.size = 199'999}));
     auto folders = make_archive({{"a\\", zeros}, {"b\\", zeros}, {"c", "c"}}, archive_write_set_format_pax);

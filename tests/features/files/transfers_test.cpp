@@ -383,7 +383,8 @@ TEST(Transfer, HasArrivedOnceTheServerHasEveryByteHoweverItSaysGoodbye) {
         EXPECT_EQ(sent.has_value(), has_it) << server;
         if (!sent) EXPECT_EQ(sent.error().kind, failure::transfer) << server;
         file_server.join();
-        ::close(guest);  // closes the connection unless `act` has already done so
+        // closes the connection, unless the simulated file server (`act`) has already done so
+        ::close(guest);
     }
 }
 
@@ -493,7 +494,7 @@ TEST_F(Tickets, SayWhereTheFileIs) {
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(download().text, "");
         EXPECT_EQ(read_file(folder.path / "c").value_or("nothing"), "x");
-        ticket.erase("port");  // the next ticket may leave out the port
+        ticket.erase("port");  // in the second round, the server's ticket does not contain the port
     }
 }
 
@@ -535,7 +536,8 @@ TEST_F(Tickets, CannotFillTheDisk) {
     EXPECT_EQ(download().text, "file transfer: Connection refused") << "it fits";
     size = 10 << 20;
     EXPECT_EQ(download({{"size", 1000}}).text, "Die Datei ist viel größer als angezeigt");
-    for (int listed : {10'000'000, 0})  // 0 = the list of files does not contain the size
+    // the size that the list of files shows; 0 = the list does not contain it
+    for (int listed : {10'000'000, 0})
         EXPECT_EQ(download({{"size", listed}}).text, "file transfer: Connection refused");
 }
 

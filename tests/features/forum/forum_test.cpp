@@ -243,7 +243,7 @@ TEST_F(ForumTest, AfterALoginTheBadgesAreShownOnAllServers) {
     EXPECT_EQ(events_named("forum:on-identity-changed").back()["badges"][0]["name"], "Gold");
     EXPECT_EQ((*ask("forum:get-identity"))["username"], "Ann");
 
-    b->begin_login();  // the tab logs in again
+    b->begin_login();  // the tab logs in again, so the program must send the user's badges again
     for (auto& hook : connections.login_hooks) hook(b);
     runtime.run_for(seconds(1));
     EXPECT_THAT(told(), ElementsAre("clientupdate client_badges=fnm=5:Gold:png"));

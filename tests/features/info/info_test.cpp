@@ -38,7 +38,7 @@ TEST_F(InfoTest, ThePanelFollowsTheSelectedNodeOnly) {
     EXPECT_THAT(after("notifyclientupdated clid=1 client_nickname=Anna"), IsEmpty());
     EXPECT_THAT(after("notifyclientupdated clid=2 client_nickname=Bo|clid=2 client_nickname=Rob"),
                 ElementsAre("Rob"));
-    // no event: the user has logged in again, and the id "u-2" may now belong to another person
+    // After a new login, the id "u-2" may belong to another person. So pages get no event about this client.
     hear("initserver virtualserver_name=Home aclid=1");
     EXPECT_THAT(after("notifyclientupdated clid=2 client_nickname=Bob"), IsEmpty());
 }

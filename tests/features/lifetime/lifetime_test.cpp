@@ -141,7 +141,8 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     ask("app:confirm-quit", {{"quit", false}});
 
     quit.request(true);
-    tell(Kind::close_requested);  // the user wants to quit, too, so the question stays without the update
+    // the user also wants to quit, so the question must stay, even if the update no longer needs it
+    tell(Kind::close_requested);
     EXPECT_FALSE(is_taken_back());
 }
 
@@ -176,7 +177,7 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    // When the window gets the focus, the desktop loads its crashed page again.
+    // The program gives the focus to the window, because the desktop then loads the crashed page again.
     EXPECT_TRUE(desktop.changes[0].second.focus);
     tell(Kind::page_loaded);
 

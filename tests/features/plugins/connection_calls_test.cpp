@@ -49,7 +49,8 @@ TEST_F(PluginConnectionTest, NamesTheServersAndTheUserOnThem) {
     EXPECT_EQ(call("serverUid"), "null");
     a.server_uid = " x= ";
     EXPECT_EQ(call("serverUid", {{"connectionId", " HOME "}}), R"("x=")");
-    // "b" is the id of the second tab and also the address of the first one. The call must use the id.
+    // "b" is the id of the second tab, but also the address of the first one. The call must choose the tab
+    // with this id.
     EXPECT_EQ(call("serverUid", {{"connectionId", "b"}}), "null");
     b.label = "home";
     EXPECT_EQ(call("serverUid", {{"connectionId", "Home"}}),

@@ -210,8 +210,8 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
             taken["error"].get<std::string>(),
             StartsWith("listen EADDRINUSE: address already in use 127.0.0.1:" + std::to_string(port) + " ("));
 
-        // The test simulates two sides: the browser that requests a page from the plugin's server, and the
-        // plugin that answers.
+        // The test plays two roles: the browser that requests a page from the plugin's web server, and the
+        // plugin that answers the request.
         FarPage browser(runtime, {.key = "", .origin = "http://localhost:" + std::to_string(port)});
         Result<std::string> answer = "";
         runtime.spawn([&]() -> Task<> {

@@ -189,8 +189,8 @@ TEST_F(PluginInstallationTest, TheFolderOfAnotherPluginIsNotTaken) {
     EXPECT_THAT(install(archive("1")).error().text, HasSubstr("other"));
     fs::rename(plugins / "demo", plugins / "other");
 
-    // The user has put a copy of the plugin into the folder of plugins. The program must not mistake this
-    // copy for the plugin. The new version is installed from a symlink that leads to a folder.
+    // The user has copied the plugin's folder within the folder of plugins. An update must replace the plugin
+    // itself and not this copy. The new version is installed from a symlink that leads to a folder.
     ASSERT_TRUE(install(archive("1")));
     fs::copy(plugins / "demo", plugins / "a copy", fs::copy_options::recursive);
     ASSERT_TRUE(unpack_archive_bytes(archive("2"), outside / "new"));

@@ -18,8 +18,8 @@ struct DesktopWithPages : FakeDesktop {
 
     Task<> open_window(WindowOptions options) override {
         CO_TRY(co_await FakeDesktop::open_window(options));
-        // The test simulates only the hidden pages in which plugins run. These pages have an origin. Windows
-        // that plugins open have no origin, and stay empty.
+        // Only the hidden pages in which plugins run have an origin, and the test simulates only these pages.
+        // The windows that plugins open have no origin, and stay empty.
         if (options.world.origin.empty()) co_return Result<>();
         auto key = options.page.substr(options.world.origin.size() + 6, 32);
         auto page =

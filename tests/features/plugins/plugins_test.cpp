@@ -101,7 +101,7 @@ TEST_F(PluginsTest, TheLastRequestHoldsHoweverLongAPluginTakesToEnd) {
             std::optional<Result<>> started;
             runtime.spawn([&]() -> Task<> {
                 co_await until([&] { return !desktop.asked.empty(); });
-                // the plugin is just being stopped, so this first waits for its end
+                // the program is just stopping the plugin, so `start` must wait until the plugin has ended
                 started = co_await plugins.start(demo);
                 co_return Result<>();
             });
@@ -231,9 +231,10 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
     for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
     fs::create_symlink(root, own / "up");
     const std::tuple<fs::path, fs::path, fs::path> cases[] = {
-        // The columns: the path that the plugin suggests for a file dialog, the place where a dialog to open
-        // a file starts, and the place where a dialog to save a file starts. "" = the folder that was used
-        // last.
+        // The columns:
+        // - the path that the plugin suggests for a file dialog
+        // - where a dialog to open a file starts; "" = in the folder that was used last
+        // - where a dialog to save a file starts; "" = in the folder that was used last
         {"", "", ""},
         {"a.txt", "", "a.txt"},
         {"sounds", own / "sounds", own / "sounds"},

@@ -85,7 +85,8 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(),
                     testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
-        // The user has pressed the plugin's key, so the plugin may show a window for a moment.
+        // The user has pressed the plugin's shortcut, so the plugin may open a window within the next
+        // moments.
         EXPECT_GT(plugins.find("demo")->wanted_until, runtime.now());
 
         EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));

@@ -187,7 +187,8 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
               fail("Der Server hat einen anderen Schlüssel als bisher", failure::server_key));
     EXPECT_TRUE(heard.empty());
 
-    // The user accepts the server's new key. The program must then trust only this key, and no other new one.
+    // The user accepts the server's new key. If the server has yet another key later, the program must refuse
+    // to connect.
     auto agreed = questions[0]["key"];
     EXPECT_EQ(connect("one", {{"reconnect", id}, {"serverKey", agreed}}), "connected");
     EXPECT_EQ(registry.find(id)->session.nickname, "Mira");
@@ -312,8 +313,8 @@ TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
         EXPECT_EQ(comes_back(), "connected");
         ASSERT_EQ(people.size(), 1u);
         EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
-        // The tab reconnects with the identity that it used first, although another identity is active now.
-        // The tab's stored login still names no identity, and the active identity stays the same.
+        // The tab reconnects with the identity of its first login, although another identity is active now.
+        // This must change neither the login data that the tab has stored, nor the active identity.
         EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }
@@ -391,7 +392,8 @@ TEST_F(ConnectRequest, AFavouritesIdentityIsForItsServerAlone) {
     runtime.spawn(connect_favourites(windows));
     runtime.run_for(1min);
 
-    // The event contains the favourite. Pages ask the user for its password and connect with these data.
+    // The event contains the favourite. A page asks the user for the missing password, and then connects with
+    // the favourite's data. The test does the same.
     auto request = events_named("connection:on-favorite-tried").at(0)["favorite"];
     request["password"] = "secret";
     request["reconnect"] = *registry.active;

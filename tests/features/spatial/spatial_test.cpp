@@ -66,7 +66,7 @@ TEST_F(SpatialTest, APersonDoesNotInheritThePlaceOfAReusedClientId) {
         {{"enabled", true},
          {"clients", {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}});
     auto aside = heard(7);
-    auto look = [&] {  // pages send this request when they learn who is in the channel
+    auto look = [&] {  // simulates the request that pages send when they learn who is in the channel
         Json clients = {{{"clientId", 7}, {"nickname", "Eve"}}, {{"clientId", 8}, {"nickname", "Ada"}}};
         ask("voice:set-spatial-state", {{"seed", true}, {"prune", true}, {"clients", clients}});
     };

@@ -183,7 +183,8 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     install("kept", {{"theme.css", ""}});
     write_file(elsewhere / "huge.zip", make_archive({{"theme.css", std::string(5 << 20, ' ')}})).value();
     write_file(data / "themes/inside.zip", make_archive({{"readme", ""}})).value();
-    // refused: the data folder contains all themes, so it cannot be imported as a theme
+    // The data folder contains all themes. So the user cannot import it as a theme, even if there is a
+    // "theme.css" in it.
     put(folder.path, {{"theme.css", ""}});
     struct {
         fs::path source;
@@ -235,7 +236,8 @@ TEST_F(ThemesTest, TheTemplateIsAThemeOfTheUsersOwn) {
     auto description = read_json_file(place, "theme.json");
     EXPECT_EQ(text_at(description, "name"), "Mein Blau");
     EXPECT_FALSE(description.contains("template"));
-    // The instructions in a new theme must name menus exactly as pages do.
+    // A new theme contains instructions for the user. They must use the same names for pages and buttons as
+    // the program.
     const auto way = "Einstellungen -> Erweiterungen -> " + german_text("themes.title", {});
     EXPECT_THAT(text_at(changes().back(), "css"), testing::HasSubstr(way + " to reload it."));
     EXPECT_THAT(read_file(place / "README.txt").value(),

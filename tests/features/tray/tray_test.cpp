@@ -200,7 +200,8 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     runtime.run_for(seconds(20));
     EXPECT_FALSE(desktop.states["main"].visible);
 
-    // If the panel only restarts, the program does not show the hidden window.
+    // If the desktop's panel is only missing for a moment, because it restarts, the program does not show the
+    // hidden window.
     desktop.has_tray = false;
     runtime.run_for(milliseconds(2500));
     desktop.has_tray = true;

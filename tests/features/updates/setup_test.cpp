@@ -159,7 +159,7 @@ TEST_F(ForAll, OnlyAnUnchangedSignedSetupRuns) {
     const std::string not_started = "Installer konnte nicht gestartet werden";
     EXPECT_THAT(install(packed, "4.9.1"), testing::StartsWith(not_started));
     auto bytes = *read_file(packed);
-    // another program changes the update while the user types the password
+    // another program changes the file with the update while the user types the password
     write_file(packed, bytes + "x").value();
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
     write_file(packed, bytes).value();

@@ -142,7 +142,8 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
 
     test.desktop.changes.clear();
-    // the user switches to another program, and later tries the update again
+    // An update fails while the user is working in another program. The program shows the reason when they
+    // come back.
     test.desktop.states["main"].focused = false;
     for (auto reason : {"The network is down", "The network is down"}) {
         handle_second_start(test.program, {std::string("--update-end=") + reason});

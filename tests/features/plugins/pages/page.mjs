@@ -30,7 +30,8 @@ export const program = {
       return { ok: false, error: message, code: code ?? null };
     }
   },
-  // Returns the calls since the last time, except those that every page makes by itself.
+  // Returns the calls that the page has made since the last time, without those that every plugin's page makes by
+  // itself.
   asked() {
     return program.calls.splice(0).filter(([op]) => !op.startsWith('host.') && op !== 'log');
   },
@@ -58,8 +59,9 @@ function answerTo(call) {
   return JSON.stringify(program.answer(op, args));
 }
 
-// The fast way for blocking calls uses two `prompt` calls. The first one starts the call. The second returns the
-// answer, or "later" if the page has to fetch the answer.
+// Simulates the browser's `prompt`, through which the page makes short blocking calls. Each call needs two prompts.
+// The first one sends the call. The second one returns the answer, or "later" if the page must fetch the answer in
+// another way.
 const urgent = [];
 function prompt(text) {
   if (text) return void urgent.splice(0, 1, answerTo(text)) ?? '';

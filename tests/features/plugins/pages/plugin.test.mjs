@@ -140,7 +140,8 @@ test('windows open with their page and close when the program says so', async ()
   window.setSize(300, 200);
   window.loadURL('http://localhost:1/');
   window.showInactive();
-  const done = window.webContents.executeJavaScript('go()'); // the script waits until the page has loaded
+  // `executeJavaScript` runs the script only when the page has loaded
+  const done = window.webContents.executeJavaScript('go()');
   await soon();
   assert.equal(program.calls.length, 2);
   tell('did-finish-load');
