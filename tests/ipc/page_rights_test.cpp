@@ -10,7 +10,8 @@ TEST(PageRights, APageFromTheInternetReachesNothingAtHome) {
     for (auto home : {"http://192.168.0.1", "http://router", "ws://nas.:80", "http://printer.local",
                       "http://box.lan", "http://[fd00::1]"}) {
         EXPECT_FALSE(may_fetch(home, "https://example.org")) << home;
-        // A frame can hide from which address it comes. Such a frame must not reach the home network.
+        // The origin is empty if a frame hides where it comes from. Such a frame must not reach the home
+        // network.
         EXPECT_FALSE(may_fetch(home, "")) << home;
         EXPECT_TRUE(may_fetch(home, "http://router")) << home;
     }

@@ -150,7 +150,7 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     xcb_destroy_window(painter.connection, window);
     painter.finish();
     ASSERT_TRUE(wait_for([&] { return news.back() == "closed"; }));
-    news.resize(2);  // removes "closed", and a "hidden" that may have come directly before it
+    news.resize(2);  // keeps the first two events; the rest is "closed", sometimes with a "hidden" before it
     EXPECT_THAT(news, ElementsAre("hidden", "shown"));
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));
 }

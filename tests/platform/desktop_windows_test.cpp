@@ -26,7 +26,8 @@ struct OtherProgram {
         while (::read(ends[0], &none, 1) > 0);  // waits until `execl` has started the program
         ::close(ends[0]);
         auto arguments = "/proc/" + std::to_string(process) + "/cmdline";
-        while (std::ifstream(arguments).get() == EOF);  // the system shows the arguments a moment later
+        // waits until the system also shows the program's arguments
+        while (std::ifstream(arguments).get() == EOF);
     }
     ~OtherProgram() {
         ::kill(process, SIGKILL);

@@ -63,7 +63,7 @@ class FakeAudio : public AudioSystem {
     std::string refusal;             // if not empty, opening a device fails with this error
     std::atomic<bool> slow = false;  // whether devices are still starting, or deliver no sound
     int opened = 0;
-    bool is_quiet = false;  // whether the program has last played silence, and expects no sound soon
+    bool is_quiet = false;  // whether the program has last reported silence; a real device would sleep then
     std::atomic<int> woken = 0;
 
   private:

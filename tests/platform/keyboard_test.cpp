@@ -133,7 +133,8 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        // These keys must be in the result while the first, second or third layout is active.
+        // The physical keys that the program must find for `key` while the first, second or third layout is
+        // active. They are numbered in the order of `layout`, from 0.
         std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{

@@ -5,8 +5,8 @@
 namespace kq {
 namespace {
 
-// Two threads run tasks on each other at the same time. The data of a task move with it, and only one thread
-// at a time may use them.
+// Two threads run tasks on each other at the same time. While a task runs on the other thread, only that
+// thread may use the task's data.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

@@ -61,8 +61,8 @@ TEST_F(SharingTest, TheSameQuestionAskedMeanwhileGetsTheSameAnswer) {
     runtime.run_until_idle();
     EXPECT_THAT(seen, testing::UnorderedElementsAre("a 1", "a 1", "bad no 2", "bad no 2", "a 3"));
 
-    // `answers = {}` simulates a new login, which resets the state while a request is running. Callers from
-    // before the login still get the answer to this request. Later callers start a new request.
+    // Callers who ask for the same data share one request. `answers = {}` simulates a new login while such a
+    // request is running. The earlier callers still get its answer, but later callers start a new request.
     seen.clear();
     ask("a");
     ask("a");

@@ -34,8 +34,8 @@ struct AdministrationTest : testing::Test {
         runtime.run_for(1s);
         return "";
     }
-    // Sends a command and returns this property from each row of the answer, or "error 5" if the server
-    // refuses.
+    // Sends a command. Returns the value of the property `key` from each row of the answer. If the server
+    // refuses the command, returns its error, like "error 5".
     std::vector<std::string> ask(HeadlessClient& client, std::string_view command,
                                  const std::string& key = "") {
         client.heard.clear();
@@ -59,7 +59,9 @@ TEST_F(AdministrationTest, BansKeepMatchingPeopleOutUntilTheyEnd) {
     runtime.run_for(1s);
     struct Case {
         std::string ban;
-        std::vector<std::string> kept_out, let_in;  // nicknames; "Bob" and "Robert" have the same identity
+        // The nicknames of clients that the ban keeps out, and of clients that may still enter. "Bob" and
+        // "Robert" have the same identity.
+        std::vector<std::string> kept_out, let_in;
     };
     for (auto& [ban, kept_out, let_in] :
          {Case{"uid=" + bobs_uid, {"Bob", "Robert"}, {"Cleo"}},
@@ -109,7 +111,8 @@ TEST_F(AdministrationTest, APrivilegeKeySentWithTheLoginWorksOnce) {
     EXPECT_EQ(groups(*bob), "6");
     auto cleo = join("Cleo", make_identity(), {{"client_default_token", key}});
     EXPECT_EQ(groups(*cleo), "8");
-    // When the person comes back, they are still in the group and have the same database id.
+    // Bob leaves the server and comes back with another nickname. He must still be in his group and have the
+    // same database id.
     auto id = server->author(bob->id)["cldbid"];
     bob->leave();
     runtime.run_for(1s);

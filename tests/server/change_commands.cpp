@@ -330,8 +330,8 @@ Refusal server_edit(CommandCall& call) {
             continue;
         }
         world.set_password(value);
-        // Other clients must not learn the password. They only get this flag, which tells whether there is a
-        // password.
+        // Other clients must not learn the password. So the server sends them a flag in its place, which only
+        // tells whether there is a password.
         key = "virtualserver_flag_password";
         value = world.server[key];
     }

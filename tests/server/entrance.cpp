@@ -115,7 +115,8 @@ Refusal ban_client(CommandCall& call) {
     auto reason = text_of(call.params, "banreason"), time = text_of(call.params, "time");
     auto uid = text_of(banned->second.properties, "client_unique_identifier");
     auto added = add_ban(call, {{"uid", uid}, {"time", time}, {"banreason", reason}});
-    // If the person is banned already, the server still disconnects the client.
+    // The server may already have a ban for this person. Then it adds no second one, but still disconnects
+    // the client.
     if (added.id && added.id != duplicate.id) return added;
     call.server.leave(id, 6, reason, call.client, number_of(call.params, "time"));
     return ok;

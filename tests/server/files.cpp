@@ -320,7 +320,8 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
                     build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
                                                                     {"status", std::to_string(outcome.id)},
                                                                     {"msg", outcome.text}}));
-    // The connection closes when `carrier` is destroyed. That happens only after the result has been sent.
+    // `carrier` contains the TCP connection, and closes it when it is destroyed. This happens a little later,
+    // so that the client gets the result of the transfer first.
     runtime.post([closing = std::move(carrier)] {});
     co_return Result<>();
 }

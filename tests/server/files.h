@@ -33,7 +33,7 @@ struct FileStore {
     bool tells_outcomes = true;          // whether clients are told the result of a transfer
     PropertyMap false_place;             // for tests: tickets contain this wrong "ip" and "port"
     bool seals = true;                   // whether files are encrypted if a client wants it
-    // For tests: wrong values that lists of files contain, by file name.
+    // For tests: wrong properties that the server shows in lists of files. The key is the name of the file.
     std::map<std::string, PropertyMap> said;
 
     struct Ticket {

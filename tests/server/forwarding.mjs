@@ -132,8 +132,8 @@ class Line {
     this.source = null;
     // The last packet that this line has sent: its sequence number, its RTP time and the time of sending.
     this.last = { number: 0, time: 0, at: 0 };
-    // Each line has its own sequence numbers and times. `shift` is their difference from those of the source. If it
-    // is null, the next packet sets it.
+    // A media line can forward one stream after another, but the viewer expects a single stream without jumps. So the
+    // line adds `shift` to the sequence number and the time of each packet. null = the next packet sets `shift`.
     this.shift = null;
   }
 

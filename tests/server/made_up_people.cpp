@@ -91,8 +91,8 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
         bool repeating = false;
     };
     auto identity = make_identity();
-    // Adds the echo partner to the known people first. The first new person becomes administrator, and that
-    // must be a real user.
+    // The first new person on a server becomes its administrator. That must be a real user and not the echo
+    // partner. So the server gets to know the echo partner before it connects.
     meet(server, *unique_id(identity), "Echo");
     auto echo = HeadlessClient::join(
         runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo", {}, identity);
@@ -154,8 +154,8 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
         if (!text.starts_with("sendtextmessage ")) return;
         auto message = text_of(parse_commands(text)[0].params, "msg");
         if (!message.starts_with('!')) return;
-        // The order is the text of a chat message, which the server is still handling. So the order runs a
-        // little later, when the server has finished with the message.
+        // A chat message that begins with "!" is an order to the server. The server has not finished with the
+        // message yet, so it carries out the order a little later.
         runtime.post([&runtime, weak, message] {
             auto self = weak.lock();
             if (!self) return;

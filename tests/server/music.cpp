@@ -55,8 +55,8 @@ void take_song(PropertyMap& bot, const PropertyMap* song) {
     bot["player_replay_index"] = "0";
 }
 
-// Selects another song: `step` = 1 is the next one in the playlist. 0 = the current song again, or the first
-// one if there is none.
+// Selects another song from the bot's playlist: `step` = 1 selects the next song, 0 the current one again. If
+// the bot has no current song, the first one is selected.
 void choose_song(TestServer& server, PropertyMap& bot, int step) {
     auto songs = songs_of(server, text_of(bot, "client_playlist_id"));
     if (songs.empty()) return take_song(bot, nullptr);

@@ -9,9 +9,11 @@ namespace kq {
 // of a channel, the file's name can contain them.
 
 struct Music {
-    std::set<ClientId> playing;                                  // bots that are playing now
-    std::map<std::string, std::set<ClientId>> player_followers;  // by database id of the bot
-    std::map<std::string, std::set<ClientId>> song_followers;    // by playlist id
+    std::set<ClientId> playing;  // bots that are playing now
+    // clients that follow what a bot plays, by its database id
+    std::map<std::string, std::set<ClientId>> player_followers;
+    // clients that follow changes of a playlist, by its id
+    std::map<std::string, std::set<ClientId>> song_followers;
 };
 
 std::vector<PropertyMap> songs_of(TestServer& server, const std::string& playlist);

@@ -10,8 +10,8 @@
 namespace kq {
 namespace {
 
-// Some commands use other names for a person's properties. So each row contains these properties with both
-// names.
+// The protocol has two names for some properties of a person, like "cldbid" and "client_database_id". Each
+// row contains both, because some commands use the one and some the other.
 PropertyMap database_row(const Person& person) {
     auto row = person.properties;
     row["cldbid"] = row["client_database_id"];

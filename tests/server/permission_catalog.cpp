@@ -13,7 +13,7 @@ struct Entry {
 
 // An empty section marks the beginning of a category: the sections after it belong to it.
 const std::vector<std::vector<Entry>> ranges = {
-    {},  // global
+    {},  // begins the category "global"
     {{"b_serverinstance_help_view", 1},
      {"b_serverinstance_info_view", 1},
      {"b_serverinstance_version_view", 1}},
@@ -22,7 +22,7 @@ const std::vector<std::vector<Entry>> ranges = {
     {{"b_serverinstance_modify_settings"},
      {"b_serverinstance_modify_querygroup"},
      {"b_serverinstance_modify_templates"}},
-    {},  // virtual server
+    {},  // begins the category "virtual server"
     {{"b_virtualserver_info_view", 1},
      {"b_virtualserver_connectioninfo_view", 1},
      {"b_virtualserver_channel_list", 1},
@@ -44,7 +44,7 @@ const std::vector<std::vector<Entry>> ranges = {
      {"b_virtualserver_modify_default_groups"},
      {"b_virtualserver_modify_host"},
      {"b_virtualserver_modify_other_settings"}},
-    {},  // channel
+    {},  // begins the category "channel"
     {{"i_channel_min_depth"}, {"i_channel_max_depth", 10}, {"b_channel_info_view", 1}},
     {{"b_channel_create_child", 1},
      {"b_channel_create_permanent"},
@@ -74,7 +74,7 @@ const std::vector<std::vector<Entry>> ranges = {
      {"i_channel_needed_subscribe_power"},
      {"i_channel_view_power"},
      {"i_channel_needed_view_power"}},
-    {},  // group
+    {},  // begins the category "group"
     {{"i_icon_id"},
      {"b_icon_manage"},
      {"i_group_sort_id"},
@@ -97,7 +97,7 @@ const std::vector<std::vector<Entry>> ranges = {
      {"i_group_member_remove_power"},
      {"i_group_needed_member_remove_power"}},
     {{"b_virtualserver_servergroup_delete"}, {"b_virtualserver_channelgroup_delete"}},
-    {},  // client
+    {},  // begins the category "client"
     {{"b_client_info_view", 1},
      {"b_client_remoteaddress_view"},
      {"b_client_permissionoverview_view"},
@@ -155,7 +155,7 @@ const std::vector<std::vector<Entry>> ranges = {
      {"i_ft_needed_file_browse_power"},
      {"i_ft_directory_create_power", 25},
      {"i_ft_needed_directory_create_power"}},
-    {},  // music
+    {},  // begins the category "music"
     {{"b_client_music_create"},
      {"b_client_music_delete"},
      {"i_client_music_modify_power"},

@@ -19,8 +19,8 @@ struct PermissionValue {
 // `grant_prefix`.
 using PermissionValues = std::map<std::string, PermissionValue, std::less<>>;
 
-// The group, person or channel to which a permission's value belongs. The numbers of the kinds are those of
-// "permoverview".
+// The group, person or channel to which a permission's value belongs. The protocol sends the numbers of
+// `Kind` in its answer to "permoverview", so their order must not change.
 struct Holder {
     enum Kind { server_group, client, channel, channel_group, channel_client } kind = server_group;
     std::uint64_t id = 0;      // the id of the group, person or channel
@@ -38,8 +38,8 @@ struct UsualPermissions {
 UsualPermissions usual_permissions();
 inline constexpr GroupId administrators = 6;
 
-// Lists of groups contain the values of these permissions as properties. Each pair contains the name of the
-// permission and the name of the property.
+// In a list of groups, each group also has the values of these permissions. Each pair contains the name of
+// the permission, and the name that its value has in the list.
 inline constexpr std::pair<const char*, const char*> listed_values[] = {
     {"i_icon_id", "iconid"},
     {"i_group_sort_id", "sortid"},

@@ -13,8 +13,9 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// Returns the value of a permission that was set for a single playlist, or nothing if none was set. It is
-// either the power that a person has there, or the power that the playlist requires.
+// Returns the value that a permission has for a single playlist; nullopt = not set. `list` contains either
+// the powers that people have for playlists, or the powers that playlists require. `wanted` contains the
+// properties of the row with the value.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(
@@ -23,7 +24,9 @@ std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, 
     return {};
 }
 
-Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // `right` is like "song_add"
+// Checks whether the client has enough power for an action on a playlist. `right` is the action's part of the
+// permission's name, like "song_add" in "i_playlist_song_add_power".
+Refusal may_with_playlist(CommandCall& call, const std::string& right) {
     auto& [server, client, entries, params] = call;
     auto playlist = playlist_in(call);
     if (!find_playlist(server, playlist)) return no_playlist();
@@ -39,8 +42,8 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // `ri
     return own == -1 || own >= std::max<std::int64_t>(1, needed.value_or(0)) ? ok : missing(server, power);
 }
 
-// Runs a command that only reads or changes a stored list, without checking the client's rights.
-// `TestServer::command` does the same for all commands that have no function of their own.
+// Runs a command that only reads or changes a stored list. Does not check the client's rights. Only commands
+// that have a function of their own need this: `TestServer::command` does the same for all others.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {

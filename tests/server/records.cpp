@@ -12,12 +12,12 @@ struct Verb {
     Operation operation;
     std::string_view list;
     std::string_view answer = {};
-    // The properties that identify a record. If a record with the same values exists, the new record replaces
-    // it. If there is only one such property, and the command does not set it, the server gives the record a
-    // new id.
+    // The properties that together identify a record. A new record replaces the record that has the same
+    // values. If a single property identifies the records, and the command does not set it, the server
+    // creates a new id.
     std::vector<std::string_view> key = {};
-    // The properties of a new record that tell who has written it. Each pair contains the name of such a
-    // property, and the name of the author's property from which its value is copied.
+    // Tells how a new record names its author. Each pair contains a property of the record, and the property
+    // of the author from which the server copies the value.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 
@@ -43,7 +43,7 @@ const std::unordered_map<std::string_view, Verb> verbs = {
     {"playlistclientdelperm", {remove, "playlist client permissions"}},
 };
 
-// These properties have different names in commands and in lists.
+// Properties that have one name in commands and another name in lists.
 const std::unordered_map<std::string_view, std::string> listed_names = {{"url", "song_url"}};
 
 bool matches(const PropertyMap& record, const PropertyMap& wanted) {

@@ -16,7 +16,7 @@ namespace kq {
 class Records {
   public:
     struct Answer {
-        std::string_view name;  // the event that contains the rows
+        std::string_view name;  // the event that answers the command; "" = none
         std::vector<PropertyMap> rows;
     };
     // Runs a command. Returns nullopt if the command belongs to no list. New records get the data of `author`

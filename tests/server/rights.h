@@ -9,7 +9,7 @@ namespace kq {
 // use them to act. The first new person becomes the server's administrator. All others are guests until
 // somebody adds them to a group. A table in rights.cpp lists the commands that need only one right.
 
-// `right` is like "b_client_ban_create".
+// Checks whether the client has a right, like "b_client_ban_create".
 Refusal may(const CommandCall& call, std::string_view right);
 // Compares the client's power, like "i_client_ban_power", with the "i_client_needed_ban_power" of `whom`.
 Refusal may_against(const CommandCall& call, std::string_view power, ClientId whom);
@@ -17,7 +17,7 @@ Refusal may_against(const CommandCall& call, std::string_view power, ClientId wh
 // "i_ft_needed_file_upload_power".
 Refusal may_in(const CommandCall& call, std::string_view power, ChannelId where);
 
-// Returns the refusal that names this missing permission.
+// Returns the refusal for a client that lacks this permission. It contains the permission's id.
 Refusal missing(TestServer& server, std::string_view permission);
 
 // Returns a permission's value for a client in its current channel; 0 = not set.

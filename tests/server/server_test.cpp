@@ -130,7 +130,7 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     auto uid = escape_value(server->author(ann->id)["uid"]);
     struct Case {
         std::string command;
-        // the event that answers the command, and a property of its last row
+        // the expected answer: the name of the event, and a property of its last row with its value
         const char *answer, *key, *value;
     };
     const Case cases[] = {
@@ -445,7 +445,8 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     server->silent = true;
     runtime.run_for(20s);
     EXPECT_TRUE(bob->end);
-    EXPECT_EQ(server->world.clients.size(), 500u);  // the server has also disconnected Bob
+    // only the simulated people are left: the server has disconnected Bob
+    EXPECT_EQ(server->world.clients.size(), 500u);
 }
 
 }  // namespace

@@ -105,8 +105,8 @@ void TestServer::receive(const std::string& address, std::string_view datagram) 
     touch(peers.try_emplace(address, Peer{address, std::move(*answer.wire), runtime.now()}).first->second);
 }
 
-// Marks a connection that has data to send. A little later, one flush sends the data of all marked
-// connections, in few packets.
+// Marks a connection that has data to send. `flush` runs a little later and sends the data of all marked
+// connections. By then more data may be ready, so that fewer packets are needed.
 void TestServer::touch(Peer& peer) {
     if (std::exchange(peer.touched, true)) return;
     touched.push_back(peer.address);
@@ -148,7 +148,7 @@ Task<> TestServer::keep_time() {
         for (auto& [address, peer] : peers) {
             if (peer.wake_at <= runtime.now()) {
                 peer.wire.tick(runtime.now());
-                peer.wake_at = Time::max();  // the flush sets the next wake-up time
+                peer.wake_at = Time::max();  // no wake-up until `flush` sets the next time
                 touch(peer);
             }
             alarm_at = std::min(alarm_at, peer.wake_at);

@@ -50,8 +50,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Records records;
     FileStore files;
 
-    // Returns the state of a group of commands. Each group has its own type, and the first call creates the
-    // state.
+    // Some groups of commands store data in the server. Each group has its own type for them: for example,
+    // `of<Music>()` returns the data of the music bots. The first call creates the data.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -78,8 +78,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     // Called with every command that arrives, before the server runs it.
     std::function<void(ClientId, const std::string& text)> on_command = [](auto, auto&) {};
 
-    // Adds a simulated client without a connection. Tests use `command` to make it act. In channel 0, no
-    // other client sees it yet.
+    // Adds a simulated client without a connection. Tests use `command` to make it act. If `channel` is 0,
+    // other clients do not see it until it enters a channel.
     ClientId add_made_up_client(const std::string& nickname, ChannelId channel,
                                 const std::string& unique_id = "");
     bool is_real(ClientId client) const { return speakers.contains(client); }
@@ -111,7 +111,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Refusal admit(ChannelId channel, const std::string& password) const;
     std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
     PropertyMap author(ClientId client) const;      // "name", "uid", "cldbid", "time" (of the wall clock)
-    PropertyMap server_row() const;                 // also counts clients and channels
+    PropertyMap server_row() const;                 // the server's properties, also its number of clients
     WireStatistics statistics(ClientId client) const;
     milliseconds connected_time(ClientId client) const;
     seconds uptime() const;
@@ -125,7 +125,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
         Time since;
         ClientId client = 0;  // 0 = not logged in
         Time wake_at = Time::max();
-        bool touched = false;  // has data for the next flush
+        bool touched = false;  // whether the next `flush` has to send data
     };
     TestServer(Runtime& runtime, const Json& config);
 

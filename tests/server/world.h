@@ -29,8 +29,8 @@ struct ServerClient {
     PropertyMap introduction() const;
 
     // A client sees the people in its own channel and in all channels to which it has subscribed. If
-    // `subscribes_to_all` is true, these are all channels except those in `exceptions`, otherwise only those
-    // in `exceptions`.
+    // `subscribes_to_all` is true, it has subscribed to all channels except `exceptions`. If it is false, the
+    // client has subscribed only to `exceptions`.
     bool subscribes_to_all = true;
     std::set<ChannelId> exceptions;
     bool subscribes_to(ChannelId id) const { return exceptions.contains(id) != subscribes_to_all; }
@@ -69,8 +69,8 @@ struct World {
     void move_channel(ChannelId id, ChannelId parent, ChannelId order);
     void remove_channel(ChannelId id);
     std::vector<ChannelId> subtree(ChannelId id) const;  // the channel and all below it
-    // Finds a channel by its id ("/12"), its path ("Games/Chess") or its name ("Chess"). A text like "12" is
-    // first taken as a name, then as an id. Returns 0 if there is no such channel.
+    // Finds a channel by its name ("Chess"), its path ("Games/Chess") or its id ("/12"). An id also works
+    // without the "/", unless a channel has the name "12". Returns 0 if there is no such channel.
     ChannelId find_channel(std::string_view name) const;
     std::size_t clients_in(ChannelId id) const;
 

@@ -173,8 +173,9 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
               "mm")
         << "the user was muted at the last press";
 
-    // The user is away from the first server, so the sound is off there anyway. But people on the second
-    // server still hear the user. So the key that turns off the sound must mute the microphone there.
+    // The user is away from the first server, and its tab is active. The sound is already off there, but
+    // people on the second server still hear the user. So if the user presses the key that turns the sound
+    // off, this must mute the microphone on the second server.
     press('a');
     registry.active = "tab-2";
     press('u');
@@ -263,8 +264,9 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     // The user presses the keys on the second tab. `away`: they are away from the first server.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
-                                      // The user has opened the microphone on the second tab themselves. So
-                                      // when they close this tab, the first tab stays muted.
+                                      // The user has muted the microphone on the second tab and opened it
+                                      // again. So they have chosen the second server for it. When they close
+                                      // the second tab, the first tab stays muted.
                                       {"mu", false, 'm'},
                                       {"d", false, 'm'},
                                       {"", true, 'm'}}) {
@@ -298,9 +300,8 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // The second tab takes the microphone from the first tab, and the third tab takes it from the second one.
-    // If the user closes the second tab, the third one still has the microphone. The first tab gets it back
-    // when the third tab is closed.
+    // The microphone moves from the first tab to the second one, and then to the third one. The user closes
+    // the second tab. When they close the third tab, too, the first tab must get the microphone back.
     tab->session.input_muted = false;
     connect("tab-2", true);
     connect("tab-3", true);
@@ -318,9 +319,9 @@ TEST_F(MuteTest, TheEndOfAConnectionMutesNoOtherServer) {
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');
 
-    // The connection to the first server was lost while the microphone was open there. Then the user sets
-    // themselves to "away" on all servers, and comes back. The microphone must open on the second server
-    // again.
+    // The connection to the first server has failed, but its tab is still marked as "microphone open". The
+    // user goes away on all servers and comes back. The microphone must open on the second server, which is
+    // still connected.
     tab->session.input_muted = false;
     tab->session.state = TabState::error;
     for (auto& each : registry.tabs) mute_for_away(*each);
@@ -357,8 +358,8 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
-    // If the file with the user's last choice is damaged, it may have contained "muted". So the microphone
-    // starts muted.
+    // The file "audio-prefs.json" stores whether the user has muted the microphone. If it is damaged, the
+    // program cannot know this. So it starts with a muted microphone.
     for (auto [text, input] : {std::pair("[true,false,true]", true),
                                {"[false,false,true]", false},
                                {"{\"inputMuted\":true,\"x\":1}", true},

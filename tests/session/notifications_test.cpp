@@ -191,8 +191,8 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     });
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += "second ";
-        // Sends the changed channel tree to the pages immediately. A feature needs this if its own event
-        // about the moved client must arrive after the tree.
+        // `finish_publication` sends the changed channel tree to the pages at once. A feature can call it
+        // before it sends an event about the moved client. Then the pages get the tree first.
         finish_publication(seen_tab);
         seen_tab.of<Moves>().seen += short_events().back();
     });
@@ -254,7 +254,8 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     tab->session.state = TabState::reconnecting;
     reset_session(*tab);
-    EXPECT_EQ(course, "");  // while the tab is reconnecting, no `at_end` callback runs
+    // the data of a login are kept until the next login, so no `at_end` callback has run yet
+    EXPECT_EQ(course, "");
     handle(*tab, "initserver aclid=10");
     EXPECT_EQ(course, "login ");
     EXPECT_EQ(tab->of_login<Notes>().text, "");

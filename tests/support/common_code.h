@@ -5,8 +5,8 @@
 
 #include "base/common_code.h"
 
-// Makes the build of the tests faster. Nearly every test file uses these comparisons. This file is part of
-// the precompiled header, so the compiler generates their code only once.
+// Makes the build of the tests faster. Nearly every test file compares values of these types. This file is
+// part of the precompiled header, so the compiler generates the code for these comparisons only once.
 namespace kq::common_code {
 
 inline void comparisons(const Json& json, const Result<Json>& result, const std::string& text, int number) {

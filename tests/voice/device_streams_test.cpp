@@ -62,9 +62,9 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 
-    // The user has chosen a headset, which is unplugged and then plugged in again. The program must use it
-    // again. Later the sound server makes another device the default and moves the streams there. The program
-    // must then open the headset once more.
+    // The user has chosen a headset. After it was unplugged and plugged in again, the program must use it
+    // again. Later the sound server chooses another default device, and moves the program's sound to it. The
+    // program must then open the headset once more.
     room.settings.output_device_id = "ma-headset";
     room.settings.input_device_id = "ma-mic";
     room.audio.plug(built_in);
@@ -192,7 +192,8 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         return room.streams.error().text;
     };
     after(with_headset);
-    room.microphone_wanted = false;  // the user leaves the server, unplugs the headset and joins again
+    // The user leaves the server and then unplugs the headset. They only need a warning when they join again.
+    room.microphone_wanted = false;
     EXPECT_EQ(after(built_in), "");
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), pulled_out);
@@ -356,9 +357,9 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// `PlaybackFeed` requests sound in blocks. If it reports silence, the device sleeps until the program wakes
-// it. So it may report silence only if it has just requested a new block. If only the rest of an old block is
-// silent, there may be new sound already.
+// `PlaybackFeed` requests sound in blocks. If `fill` returns false, there is only silence, and the device
+// sleeps until the program wakes it. So `fill` may return false only if it has just requested a new block.
+// While it still plays the rest of an old block, new sound may already be waiting.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

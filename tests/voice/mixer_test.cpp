@@ -140,8 +140,9 @@ TEST(Mixer, AWordIsHeardInTimeThoughItsFirstPacketsAreOutOfOrder) {
     listener.receive(speech[5]);
     listener.end_spurt(6);
     listener.hear(30);
-    // Only three of the next word's first five packets arrive. Each packet contains 20 ms of sound, so the
-    // mixer waits 40 ms for the other two.
+    // The mixer wants to have five packets before it plays a new word, but only three arrive. Each packet
+    // contains 20 ms of sound. So the mixer waits 40 ms for the other two, and then plays the word without
+    // them.
     for (auto& packet : packets(3, 7, 7)) listener.receive(packet);
     listener.hear(4);
     EXPECT_EQ(listener.left, 0);
@@ -201,7 +202,8 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    EXPECT_EQ(flooded.store(), 40);  // the jitter buffer keeps the usual 100 ms and at most 300 ms more
+    // of all packets, the jitter buffer keeps only 400 ms: its usual 100 ms and 300 ms more
+    EXPECT_EQ(flooded.store(), 40);
 }
 
 TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
@@ -278,8 +280,9 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            // The loudspeaker pauses twice: while the first five packets arrive, and during three later
-            // packets. After the second pause, the jitter buffer contains 60 ms more sound than before.
+            // The loudspeaker requests no sound while the first five packets arrive, and again during three
+            // later packets. These three packets stay in the jitter buffer, which now contains 60 ms more
+            // than it needs.
             if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;
@@ -323,8 +326,8 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     Listener listener;
     for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
     listener.hear();
-    // The mixer plays at most 16 sounds at once. So the last sound has replaced the first one, which was the
-    // loudest.
+    // The mixer plays at most 16 sounds at once, so the 17th sound has replaced the first one. Only the first
+    // sound was loud.
     EXPECT_NEAR(listener.left, 0.16, 1e-5);
     listener.hear();
     EXPECT_EQ(listener.left, 0);
@@ -452,8 +455,9 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 }
 
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
-    // If many packets arrive at once, the mixer skips some of their sound. This must not cause a click. The
-    // test also runs without the packet that marks the end of speech, because some clients never send it.
+    // If many packets arrive at once, the mixer skips some of their sound. This must not cause a click. Some
+    // clients never send the packet that marks the end of speech, so the test runs with and without this
+    // packet.
     for (int at_once : {5, 7, 8, 9, 10, 11, 12})
         for (bool ends : {true, false}) {
             Listener listener;

@@ -18,8 +18,8 @@ struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
     Span busy;  // in this period the microphone delivers no sound; all of it arrives at the end
-    // The loudspeaker is late: it requests the sound of this period only when the period is over. By then the
-    // recorder has already recorded this sound, and must not record it a second time.
+    // The loudspeaker is busy in this period, and requests the sound only afterwards. By then the recorder
+    // has already recorded the period without the loudspeaker. It must not record the period twice.
     Span asks_late;
 };
 

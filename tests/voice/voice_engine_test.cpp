@@ -135,7 +135,7 @@ TEST(VoiceEngine, RecordsBothSides) {
         room.audio.hear(480);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    room.speak(tone(0.1, 0.5f));  // others do not hear the user now, so the recording is silent here
+    room.speak(tone(0.1, 0.5f));  // nobody hears the user now, so their voice must not be in the recording
     auto take = room.engine->recorder.stop();
     ASSERT_GE(take.size(), 44 + 2 * 9600u);
     auto samples = read_wav({reinterpret_cast<const char*>(take.data()), take.size()}).value();
@@ -154,7 +154,7 @@ TEST(VoiceEngine, RecordsTheOthersWhileTheLoudspeakerIsAway) {
     room.engine->recorder.start();
     ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 3)));
     std::this_thread::sleep_for(milliseconds(1500));
-    for (int i = 0; i < 20; ++i) {  // the loudspeaker works again
+    for (int i = 0; i < 20; ++i) {  // the loudspeaker requests sound again
         room.audio.hear(480);
         std::this_thread::sleep_for(milliseconds(10));
     }

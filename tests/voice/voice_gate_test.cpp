@@ -26,7 +26,7 @@ TEST(VoiceGate, OpensAndClosesInEachOfItsModes) {
     struct Case {
         const char* mode;
         float level, voice;  // level and probability of speech in the first frame
-        int then_open;       // how many silent frames the gate then stays open for; -1 = it never opened
+        int then_open;       // for how many silent frames the gate stays open afterwards; -1 = it never opens
     };
     for (auto& [mode, level, voice, then_open] : std::vector<Case>{
              {"volume-gate", 50, 0, 14},
@@ -71,7 +71,8 @@ TEST(VoiceGate, StaysOpenWhileAVoiceIsLikely) {
     EXPECT_TRUE(gate.is_open(settings, 0, 0.8f, false));
     EXPECT_EQ(frames_open(gate, settings, 0, 0.45f), 100);
     for (int i = 0; i < 15; ++i) gate.is_open(settings, 0, 0, false);
-    gate.is_open(settings, 0, 0.4f, false);  // speech starts the gate's hold time again
+    // this frame counts as speech, so the gate stays open for its full hold time again
+    gate.is_open(settings, 0, 0.4f, false);
     EXPECT_EQ(frames_open(gate, settings, 0, 0), 19);
 }
 

@@ -54,7 +54,8 @@ struct EveryOrder : testing::Test, TestProgram {
     // For each tab: whether its microphone was open when the user turned the sound off.
     std::map<std::string, bool> open_before_silence;
     bool sound_may_open = true;  // whether the microphone may open when the user turns the sound on
-    std::map<std::string, std::shared_ptr<Tab>> tabs;  // reused for each state, except closed tabs
+    // the same objects when the test returns to an earlier state, but closed tabs are replaced
+    std::map<std::string, std::shared_ptr<Tab>> tabs;
 
     EveryOrder() {
         registry.keep_preferred = [](auto) {};
@@ -202,7 +203,8 @@ struct EveryOrder : testing::Test, TestProgram {
         return all;
     }
 
-    // Returns the rule that is broken after this event; "" = none.
+    // Checks the rules for the microphone after an event. Returns the rule that is broken, or "" if there is
+    // none.
     std::string broken(const std::string& event, const std::optional<std::string>& heard_before) const {
         auto is_open = [](const auto& tab) {
             return tab->session.is_connected() && !tab->session.input_muted && !tab->session.output_muted;
@@ -230,8 +232,8 @@ struct EveryOrder : testing::Test, TestProgram {
             arrive(*registry.find(id));
         }
         std::map<State, std::string> known{{now(), "on all of them"}};
-        // The test tries all sequences of events. Each round makes them longer by one event. `ends` contains
-        // the new states that the last round has led to.
+        // Tries all sequences of events. In each round the sequences are one event longer. `ends` contains
+        // the states after these sequences, without those that an earlier sequence has already reached.
         std::vector ends{known.begin()};
         for (; length > 0; --length)
             for (auto& end : std::exchange(ends, {}))

@@ -81,8 +81,9 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_THAT(keyboard.watched, IsEmpty());
 }
 
-// While the X server hangs, the program does not learn when the user releases a key. So it ends push-to-talk
-// at once. But it must not end a whisper: the whole channel would hear the rest of the user's words.
+// While the X server hangs, the program does not learn when the user releases a key. So it treats the
+// push-to-talk key as released. But it continues a whisper: if the whisper ended, the whole channel would
+// hear the user's next words.
 TEST_F(TalkKeysTest, AHangingScreenEndsTheTalkKeyButNoWhisper) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "x"}});
     ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}}}}});
@@ -718,7 +719,8 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     come_to_it();
     EXPECT_FALSE(state("muted"));
 
-    // Before the page handles the key, the user mutes the microphone with a key in another program.
+    // The user presses F8 to open the microphone. Before the page handles F8, they press another key to mute
+    // the microphone. So it must stay muted.
     ask("set-muted", true);
     press(f8);
     std::this_thread::sleep_for(milliseconds(2));
@@ -727,7 +729,8 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     EXPECT_TRUE(state("muted"));
 }
 
-// The page ignores the first key, for example because Shift+F8 has no meaning there.
+// The page ignores the key F8, for example because the user also holds Shift. Later the user clicks the
+// microphone button, and the microphone must open.
 TEST_F(PageInFront, OpensTheMicrophoneForAClickAfterAKeyThatItHasPassedOver) {
     ask("set-muted", true);
     press(f8);

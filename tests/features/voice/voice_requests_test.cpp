@@ -172,7 +172,7 @@ TEST_F(VoiceRequests, AMutedPersonIsNotHeardWhenWhisperingFromOutOfView) {
 TEST_F(VoiceRequests, ALostServerDoesNotGetTheMicrophone) {
     auto gone = open_tab("gone");
     open_tab("heard");
-    gone->session.state = TabState::error;  // this tab is the active one
+    gone->session.state = TabState::error;  // the active tab has lost its server
     ask("set-muted", true);
     ask("set-muted", false);
     EXPECT_EQ(registry.transmit, "heard");
@@ -185,8 +185,9 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     std::int64_t slept = 0;
     voice.slept = [&] { return slept; };
     open_tab("a");
-    // The computer sleeps for this number of hours. The last two columns tell whether others still hear the
-    // user afterwards, and whether the program reports that it has closed the microphone.
+    // Each row begins with the hours for which the computer sleeps, whether push-to-talk is on, and whether
+    // the user has muted the microphone. Then it has the expected result: whether others hear the user after
+    // the sleep, and whether the program reports that it has closed the microphone.
     for (auto [hours, push_to_talk, was_muted, is_heard, is_told] : {std::tuple(0, false, false, true, false),
                                                                      {8, false, false, false, true},
                                                                      {8, false, true, false, false},

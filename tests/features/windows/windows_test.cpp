@@ -25,7 +25,8 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        // Replaces `add_forum`. The forum has an endless timer, so `run_until_idle` would never return.
+        // `add_forum` would create this object, too. But it also starts a timer that never ends, and then
+        // `run_until_idle` would never return.
         program.keep<AccountFile>(runtime, settings, secrets);
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
                              add_server_form, add_channels, add_people, add_permissions, add_admin,
@@ -332,8 +333,9 @@ TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
 
 TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
     auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
-    // `is_desktop`: the user shares a whole screen, and not only a window. In the third round the window for
-    // pokes is already visible, and must disappear.
+    // `is_desktop`: the user shares the whole screen with others, and not only a window. Others must not see
+    // a poke there. In the third round the window for pokes is still visible from the second round, and must
+    // disappear.
     for (bool is_desktop : {true, false, true}) {
         own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
         ask("app:open-poke-received-window", {{"message", "hi"}});
@@ -355,7 +357,8 @@ TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {
     EXPECT_EQ(flashes(), "main");
 }
 
-// Several pokes arrive at the same moment. Each requests a hidden window before the first window has opened.
+// Two pokes arrive quickly. Each requests the window for pokes as a hidden window. The second request must
+// not show it.
 TEST_F(WindowsTest, ARepeatedRequestForAHiddenWindowDoesNotShowIt) {
     auto request = window_request(windows, "poke-received");
     request.hidden = true;
@@ -442,8 +445,8 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // A popout without a title obeys the main window. When its page sets a title, the popout becomes an
-    // ordinary window with a size of its own.
+    // The main window controls the newest video pop-out that has no title. When a pop-out gets a title, it
+    // becomes an independent window with a size of its own.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");
@@ -506,7 +509,7 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_EQ(desktop.changes[0].first, "main");
 
     tell(Kind::link_preview, "settings", "https://example.org/#part");
-    // The preview window is already open, and loads the page again.
+    // The preview window is already open. It loads the link, and no second window opens.
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");
     follow("url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
@@ -526,8 +529,9 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
                        "[url-preview] blocked invalid link"}));
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
 
-    // The user has to agree before the mail program opens. The program removes all parts of the link that its
-    // question does not show.
+    // A link can tell the mail program to do more than the user expects, such as to attach a file. So a
+    // dialog asks the user first, and the program removes all parts of the link that the dialog does not
+    // show.
     const std::string mail =
         "mailto:a@example.org?attach=/etc/passwd&Subject=Hi%20you&bcc=b@example.org&body=x";
     follow("url-preview", mail);
@@ -599,7 +603,7 @@ TEST_F(WindowsTest, WhatWorksForAPageEndsWithIt) {
     windows.scopes("main").page.at_end([&] { course += "last page "; });
     destroy("main");
     EXPECT_EQ(course, "page next page last page window ");
-    begin_work();  // too late: the window is gone, so this work ends at once
+    begin_work();  // the window is already closed, so both `at_end` callbacks run at once
     EXPECT_EQ(course, "page next page last page window window page ");
     run(open_main_window(windows));
     EXPECT_FALSE(windows.scopes("main").window.has_ended());

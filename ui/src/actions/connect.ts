@@ -35,8 +35,8 @@ async function expectIdentity(wanted?: string): Promise<void> {
     throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
-// Returns the active tab. If the user connects to another server without opening a new tab, this tab is
-// disconnected from its server.
+// Returns the active tab. If the user connects without opening a new tab, the new server replaces the one in
+// this tab.
 export async function inFront(): Promise<ConnectionSummary | undefined> {
   const { activeConnectionId, connections } = await request('connection:list');
   return connections.find(({ id }) => id === activeConnectionId);
@@ -86,7 +86,8 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    firstStartDone: true, // the user is no longer new, even if they first connected by a link
+    // the welcome page no longer treats the user as new, even if they first connected by a link
+    firstStartDone: true,
   });
 }
 
@@ -123,13 +124,13 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
 }
 
 async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
-  // Two errors need no message here. 'server-key' means that the server has a new key: `askAboutServerKey`
-  // opens a dialog about it. 'given-up' means that the user has cancelled the attempt.
+  // The user already knows about two kinds of errors. 'server-key': the server has a new key, and
+  // `askAboutServerKey` shows a dialog about it. 'given-up': the user has cancelled the attempt.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
-  // After a click on "Connect again", the page does not know the password that the server has refused. So it
-  // asks the backend, which knows this password until the next attempt.
+  // The server has refused a password. If the user had clicked "Connect again", only the backend knows this
+  // password, and only until the next attempt. The page needs it to correct the favourites that contain it.
   const { reconnect: connectionId } = payload;
   const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
   const refused = payload.password || login?.password;
@@ -155,8 +156,8 @@ async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnaske
   });
 }
 
-// Stores the new password in the server's favourites that have no password or the refused one. Otherwise the
-// user would have to enter it each time.
+// Stores a server's new password in its favourites, so that the user need not enter it each time. This
+// changes only favourites that have no password, or the one that the server has refused.
 async function updateFavorites(
   address: string,
   refused: string | undefined,
@@ -181,8 +182,8 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
   });
 }
 
-// Connects with another identity. The server's favourites with the missing identity get the new one, or else
-// the user would be asked each time.
+// Connects with another identity, because the chosen one was deleted. Also stores the new identity in the
+// server's favourites that had the deleted one. Otherwise the program would ask the user each time.
 async function connectAs(payload: ConnectPayload, identityId: string): Promise<void> {
   await connectUnasked({ ...payload, identityId });
   if (!payload.identityId) return;
@@ -279,8 +280,9 @@ export function disconnect(connectionId: string, click?: { detail: number }): vo
   if (!click || click.detail < 2) run(leave(connectionId));
 }
 
-// Disconnects from a server, and returns false if the user has cancelled. With `isDoubtful` the user is
-// always asked, because they may not have meant to disconnect.
+// Disconnects from a server. If the user would lose something, such as an unsent message, a dialog asks them
+// first. Returns false if they cancel. `isDoubtful`: the user may have disconnected by mistake, so the dialog
+// always asks.
 export async function leave(connectionId: string, isDoubtful = false): Promise<boolean> {
   const tab = connections.get().list.find(({ id }) => id === connectionId);
   if (!tab || !(await confirmLeaving(tab, isDoubtful))) return false;

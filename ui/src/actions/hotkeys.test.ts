@@ -106,7 +106,7 @@ test('a key that gets a new use loses its old one', async () => {
     return [pushToTalkKey, whisperHolds[0]?.binding, ...hotkeys.map(({ action }) => action)];
   };
   chooseHotkey('microphone-toggle', 'f9');
-  chooseTalkKey('f9'); // the old hotkey is removed, or the user would mute themselves by talking
+  chooseTalkKey('f9'); // F9 no longer mutes the microphone, or the user would mute themselves when they talk
   expect(uses()).toEqual(['f9', undefined]);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // the talk key may also be a whisper key
   expect(uses()).toEqual(['f9', 'f9']);

@@ -6,8 +6,8 @@ import { setMuted, voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 import { isHeld } from './onePress';
 
-// Sends the pressed hotkey to the backend, which turns the microphone or the sound on or off. A busy page
-// might do it too late.
+// Tells the backend that the user has pressed a hotkey for the microphone or the sound. The backend then
+// turns it on or off. The page does not do this itself, because a busy page might be too late.
 const turnsSound = (action: string) => (time: number) => request('voice:press-sound-key', { action, time });
 export const clickSoundKey = (action: HotkeyAction): Promise<unknown> =>
   request('voice:press-sound-key', { action, time: Date.now(), isClick: true });
@@ -28,8 +28,8 @@ export const hotkeyActions = {
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 
-// Mutes or unmutes the microphone after a click. Like the hotkey, it unmutes on the server where the
-// microphone was muted, even if the user is looking at another server's tab.
+// Mutes or unmutes the microphone after a click. The user may have muted it on one server, and now look at
+// another server's tab. Then it opens on the first server, as with the hotkey.
 export const turnMicrophone = (off: boolean): Promise<unknown> =>
   off ? setMuted(true) : clickSoundKey('microphone-open');
 
@@ -40,7 +40,7 @@ const byCode: Record<string, string> = {
   NumpadAdd: 'vk107',
   NumpadDivide: 'vk111',
   NumpadDecimal: 'vk110',
-  NumpadEnter: 'vk269', // a number of our own: the system has the same one for both Enter keys
+  NumpadEnter: 'vk269', // our own number, because the system has the same number for both Enter keys
   ControlLeft: 'controlleft',
   ControlRight: 'controlright',
   ShiftLeft: 'shiftleft',
@@ -134,15 +134,16 @@ export const stillWrites = 1000; // ms
 let writtenAt = -Infinity;
 export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
-// The bindings of a key, by the letter that it types and by the Latin letter in the same place. The backend
-// accepts both, too.
+// Returns two names for a pressed key: one with the letter that the key types, and one with the Latin letter
+// in the same place on the keyboard. A hotkey may be stored under either name. The backend also accepts both.
 export const bindingsOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event),
   keyBinding(event, latinLetterOf(event)),
 ];
 
-// Returns the bindings of a pressed key, to find its hotkey. Returns none if the user is typing text or is
-// choosing a new hotkey. If `ticks` is true, it also returns none when the space bar ticks a checkbox.
+// Returns the names under which a pressed key may be stored as a hotkey. Returns no names if the key does
+// something else: it types text, or the user is choosing a new hotkey. If `ticks` is true, this also applies
+// to a space bar that ticks the focused checkbox.
 export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
   const pressed = keyBinding(event);
@@ -173,10 +174,9 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// Finds the hotkey for the pressed keys. Users may hold a modifier such as Ctrl as their push-to-talk key,
-// and press a hotkey while they talk. So if no hotkey matches, the search is repeated without this modifier.
-// Keys that type a character are not searched again, because together with a modifier they are a keyboard
-// shortcut.
+// Finds the hotkey for the pressed keys. The user may be holding a modifier such as Ctrl as their
+// push-to-talk key. So if no hotkey matches, the search ignores this modifier. But it does not do so for keys
+// that type a character, because Ctrl and a letter are a keyboard shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -209,9 +209,9 @@ export function startHotkeys(isMainWindow: boolean): void {
     event.preventDefault();
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
-  // Tells the backend whether an iframe has the focus. Our page gets no key events then, so the backend
-  // handles the hotkeys. The focus is polled, because the browser may send no event when an iframe is
-  // removed.
+  // Tells the backend where the keyboard focus is. While an iframe has the focus, our page gets no key
+  // events, so the backend handles the hotkeys. The browser may send no event when an iframe is removed, so a
+  // timer checks the focus until then.
   // `written` contains the hotkeys that would type text into the focused field. If our page hangs, the
   // backend handles all hotkeys except these.
   let watch: ReturnType<typeof setInterval> | undefined;
@@ -254,14 +254,14 @@ export function startHotkeys(isMainWindow: boolean): void {
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;
-    // Send a copy of the event that belongs to this window, so that its timestamp fits the other events here.
-    // Timestamps of the other window count from the moment when that window was opened.
+    // The event's timestamp counts from the moment when the other window was opened. So send a new event of
+    // this window, whose timestamp can be compared with those of its other events.
     const Kind = (window as unknown as Record<string, typeof Event>)[event.constructor.name]!;
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
-    // Only the 'blur' event of the window itself is forwarded. With capturing, this listener would also get
-    // the 'blur' events of the buttons in the window.
+    // Held keys only count as released when the whole window loses the focus. So 'blur' is not captured: with
+    // capturing, this listener would also get the 'blur' events of buttons in the window.
     child.addEventListener(type, passOn, type !== 'blur');
   // A closed window sends no event when its keys are released. So if it has the focus when it closes, all
   // held keys count as released.

@@ -26,8 +26,8 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // Ignored clicks are not stored in `last`. So if the user keeps clicking, the new control ignores the
-    // clicks only for the time of a double click, and then reacts.
+    // Ignored clicks are not stored in `last`. So if the user keeps clicking, the new control ignores them
+    // only until the time of a double click is over, and then reacts.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);

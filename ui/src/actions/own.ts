@@ -22,8 +22,8 @@ export function askAway(server: Server): void {
     changeSettings({ awayEverywhere: alltabs });
   };
   const isOnlyOne = connections.get().list.length < 2;
-  // If people on another server hear the user, "away on all servers" is the main button of the dialog. If the
-  // user were away on this server only, those people would still hear everything in the user's room.
+  // If the microphone is open on another server, "away on all servers" is the main button of the dialog. With
+  // "away on this server", people on the other server would still hear everything in the user's room.
   const isHeardElsewhere = !isOnlyOne && voice.get()?.micElsewhereActive === true;
   const kind = (isMain: boolean) => (isMain ? ('primary' as const) : undefined);
   openDialog({

@@ -37,7 +37,9 @@ test('a kick or move reaches the person in the question, even after a new login,
   const kick = (people: ClientNode[]) => askKick(server, people, 'server');
   const move = (people: ClientNode[]) => moveClients(server, people, 'ch-2');
 
-  expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]); // login 2 has ended
+  // Ana's login 2 has ended. Her login 3 already existed when the dialog opened, so it must not be kicked
+  // instead.
+  expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]);
   expect(await answered(kick, 3, 9)).toMatchObject([{ clientId: 9 }]);
   expect(await answered(move, 3)).toEqual([]);
   expect(await answered(move, 3, 9)).toMatchObject([{ clientIds: [9] }]);

@@ -20,10 +20,11 @@ import { oneByOne } from './oneByOne';
 
 // Actions of the user that concern other people, such as kicking, moving and whispering.
 
-// The messages between our windows. The channel tree may be in its own window, but conversations and details
-// are always in the main window. So each asks the other for what it cannot do itself.
+// Requests that our windows send to each other. The channel tree may have its own window, but conversations
+// and details are always in the main window. So each window asks the other one for what it cannot do itself.
 type Made = { made: string; below: string }; // name of a new channel, and its parent's id
-// The address shows whether the tab still belongs to the same server.
+// A request to show a server's tab. By the time it arrives, the tab may have connected to another server. So
+// the request contains the server's address, too.
 type Visit = { connectionId: string; address: string };
 type Conversation = Visit & { writeTo: string; partner: string }; // conversation's id, partner's name
 type Wish =
@@ -99,10 +100,11 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
-// Finds the person whom a dialog is about. After a reconnect they have a new client number, and somebody else
-// may have the old one. So this function searches for their unique id.
-// `before` contains the logins that already existed when the dialog opened. They are skipped, because another
-// login with the same unique id may be the user's own.
+// Finds the person whom a dialog is about. While the dialog was open, they may have reconnected and got a new
+// client number, and their old number may belong to somebody else. So this function searches for their unique
+// id.
+// `before` contains the logins that already existed when the dialog opened. None of them can be the person's
+// new login, and one may even be the user's own, with the same unique id. So they are skipped.
 function findAgain(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
@@ -183,9 +185,11 @@ export function askKick(
 // has answered.
 const entering = new WeakMap<Server, string>();
 
-// Moves people to a channel. If this fails, `failed` is called with the error. Without `failed`, the user
-// sees a message. `isAwaited` tells whether the user is still waiting for the move. If not, the dialog for
-// the channel's password is a surprise for them, so it ignores keys and clicks for its first second.
+// Moves people to a channel. If this fails, calls `failed` with the error. Without `failed`, the user sees a
+// message.
+// If the channel has a password, a dialog may ask for it. `isAwaited` tells whether the user is still waiting
+// for the move. If not, they do not expect the dialog and may be typing. So the dialog ignores keys and
+// clicks for its first second.
 export function moveClients(
   server: Server,
   clients: ClientNode[],
@@ -280,8 +284,8 @@ export function joinChannel(
   if (self) moveClients(server, [self], channelId, failed, isAwaited);
 }
 
-// The nickname as the person has entered it. `nickname` may contain an extra mark that tells them from
-// somebody with a similar name.
+// Returns the nickname that the person has entered. If somebody else has a similar name, the program adds a
+// mark to `nickname`, but not to `ownName`.
 export const chosenName = (client: ClientNode | null): string =>
   client?.meta.ownName ?? client?.meta.nickname ?? '';
 

@@ -18,7 +18,7 @@ export function guardSecurityQuestions(): void {
   dialogs.subscribe(tell);
   document.addEventListener('visibilitychange', tell);
   document.addEventListener('focusin', tell);
-  // At the time of this event, the next field does not have the focus yet. That field may be for a password,
-  // too, so `tell` runs a moment later.
+  // 'focusout' comes before the next field gets the focus. That field may also be for a password. So `tell`,
+  // which checks the focused field, runs a moment later.
   document.addEventListener('focusout', () => setTimeout(tell));
 }

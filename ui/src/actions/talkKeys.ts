@@ -5,9 +5,10 @@ import { commandKeys, hotkeyOf, isTextField, bindingsOf, mouseBinding, takes, ta
 import { menuOpens } from './systemMenu';
 
 // On Wayland the backend cannot watch the keyboard. So the page with the focus tells the backend which
-// push-to-talk and whisper keys the user holds. If the page loses the keyboard, it cannot notice when a key
-// is released, and the microphone might stay on. So the page then reports all keys as released. `isLost`
-// tells the backend that the user may still hold them.
+// push-to-talk and whisper keys the user holds.
+// If the page loses the focus, it cannot notice when the user releases a key, and the microphone might stay
+// on. So the page reports all keys as released, and sets `isLost`, because the user may still hold them. If
+// they were whispering, the backend then mutes the microphone.
 
 const modifiers: Record<string, string> = { Control: 'ctrl', Shift: 'shift', Alt: 'alt', Meta: 'meta' };
 
@@ -50,7 +51,8 @@ export function keepToTalking(page: Window): void {
 
 export function startTalkKeys(): void {
   startVoice();
-  // The held keys, by push-to-talk or whisper id. `button` is the key whose release ends the talking.
+  // The push-to-talk and whisper keys that the user holds, by the id of push-to-talk or of the whisper. When
+  // the user releases the key `button`, the talking ends.
   const held = new Map<string, { button: string; binding: string }>();
   // While a key is held, the backend gets this message every 500 ms. If the messages stop, the page hangs,
   // and the backend can turn the microphone off.

@@ -78,7 +78,8 @@ declare module './channels' {
   interface Requests {
     'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
     'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
-    'app:hold-quit': [{ on: boolean }, null]; // `on`: closing this page would lose some of the user's work
+    // `on`: the page has unsaved work, so the program must ask before it quits
+    'app:hold-quit': [{ on: boolean }, null];
     'app:get-autostart': [null, Autostart | null];
     'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, Autostart];
     'app:get-pending-connect-url': [null, ConnectLink | null];
@@ -125,7 +126,8 @@ declare module './channels' {
     ];
     'app:open-url-preview': [{ url: string }, Ok];
     'app:open-external': [string, null];
-    'app:copy-text': [string, null]; // is answered once the text is in the clipboard; then the page may close
+    // The answer comes when the text is in the clipboard. The page must not close before that.
+    'app:copy-text': [string, null];
     'app:open-channel-tree-window': [null, Ok];
     'app:close-channel-tree-window': [null, Ok];
     'app:get-channel-tree-popout-state': [null, { open: boolean }];

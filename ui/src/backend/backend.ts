@@ -8,10 +8,10 @@ export interface EventRecord {
 
 // The page's connection to the backend. The program adds it to the page before any script of ours runs.
 export interface Door {
-  label: string; // the window's name; a preloaded page has no name until `named` resolves
-  named: Promise<string>; // resolves with the route that the window was opened for
+  label: string; // the window's name; a preloaded page has no window yet, and gets the name later
+  named: Promise<string>; // resolves when the page has its window, with the route that it must show
   hasGraphicsCard?: boolean; // without it, each frame of an animation costs as much as drawing the window
-  popouts: string; // the address of an empty window that the page may draw into
+  popouts: string; // with this URL, `window.open` opens an empty window, and this page can draw into it
   readOut?(text: string): void; // makes the screen reader read a text; undefined if none is running
   lastAccent(): Promise<string>; // the accent key (dead key) that was released last; '' = none
   drawn(): void; // tells that the page is drawn, so that its window may be shown
@@ -31,7 +31,7 @@ declare global {
 
 // The error with which a request to the backend fails. Pages that act on a certain reason compare its `kind`.
 export interface Failure extends Error {
-  words: Words; // for users; `message` says the same in German
+  words: Words; // the error's text, in a form that can be translated; `message` is the text in German
   kind: string; // a short name for the reason, like 'password'; '' if the reason has no name
 }
 

@@ -14,9 +14,10 @@ interface Download {
   downloadUrl: string;
 }
 
-// `replaces` is the id of the installed plugin that the new one may replace. If the new plugin would replace
-// a different one, the request fails with the kind 'plugin-replaces'. The page then asks the user, and sends
-// the answer with `plugins:install-asked`.
+// A new plugin can have the same id as an installed one, and would replace it. `replaces` is the id of the
+// installed plugin that the user has agreed to replace. If the new plugin would replace another one, the
+// request fails with the kind 'plugin-replaces'. The page then asks the user, and sends the answer with
+// `plugins:install-asked`.
 interface Replacing {
   replaces: string; // '' = none
 }

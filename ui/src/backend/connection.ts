@@ -13,7 +13,7 @@ export interface ConnectionSummary {
   label: string;
   address: string;
   state: ConnectionState;
-  wasThere: boolean; // the user was logged in before, so the tab still has data of the server
+  wasThere: boolean; // the user has already been logged in to this server in this tab
   away: boolean;
   awayMessage: string;
 }
@@ -53,7 +53,8 @@ export interface ServerInfo {
 export interface ConnectPayload {
   address: string;
   identityId?: string; // becomes the active identity
-  keepsActiveIdentity?: boolean; // for favourites: `identityId` counts for this server alone
+  // `identityId` is only used for this server, and does not become the active identity
+  keepsActiveIdentity?: boolean;
   nickname?: string;
   password?: string;
   defaultChannel?: string;
@@ -70,7 +71,7 @@ export interface EventLogEntry {
   id: string;
   timestamp: number;
   text: string;
-  words?: Words; // for errors: the same text, for translation
+  words?: Words; // only for errors: the text in a form that can be translated
   level: 'info' | 'warn' | 'error' | 'system';
   isPlain?: boolean; // nothing in the text may become a link
   connectionId: string;
@@ -185,7 +186,8 @@ declare module './channels' {
     'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
     // Sent after a login if the user wanted to enter a certain channel. Not sent after a reconnect.
     'connection:on-channel-wished': { connectionId: string; channel: string };
-    'connection:on-place-lost': { connectionId: string }; // reconnected, but to another channel
+    // after a reconnect, the user is in another channel than before
+    'connection:on-place-lost': { connectionId: string };
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
     // Sent if the program does not connect to the favourites when it starts. The last time, it ended soon

@@ -39,19 +39,19 @@ declare module './channels' {
     'connection:create-channel-folder': [InFolder<{ name: string }>, null];
     'connection:delete-channel-file': [InFolder<{ name: string }>, null];
     'connection:rename-channel-file': [InFolder<{ name: string; newName: string }>, null];
-    // The backend answers the next two requests only when the whole file has been transferred.
+    // Uploads and downloads: the backend answers only when the whole file has been transferred.
     'connection:upload-channel-file': [
       InFolder<({ sourcePath: string } | { name: string; data: Uint8Array }) & OfNewFile>,
       null,
     ];
     'connection:download-channel-file': [
-      // `size` is the file's size from the folder's list.
+      // `size` is the file's size, as the list of the folder's files shows it.
       InFolder<{ name: string; destinationPath: string; size: number } & OfNewFile>,
       null,
     ];
     'connection:stop-file-transfer': [{ id: number }, null];
-    // Returns those of the files that are in hidden or system folders. `place` is the real path, without
-    // symlinks.
+    // Returns the files that are in hidden or system folders, so that the user can be warned before an
+    // upload. `place` is the file's real path, without symlinks.
     'files:list-out-of-sight': [{ paths: string[] }, { path: string; place: string }[]];
     'app:open-channel-files-window': [
       // `pickAudioForBotId`: the window is for choosing songs for this music bot.

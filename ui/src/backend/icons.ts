@@ -1,4 +1,5 @@
-// The answer to a request for an icon or an avatar. 'empty': there is none, or no server to ask right now.
+// The answer to a request for an icon or an avatar. 'empty' means that there is no picture, or that the
+// program is not connected to a server that could send it.
 export interface Resolved {
   status: 'loaded' | 'empty' | 'error';
   url?: string; // the picture itself, as a data URL

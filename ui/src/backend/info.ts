@@ -73,7 +73,7 @@ export interface ServerConnectionInfo extends TrafficCounters {
   filetransferBytesSent: number;
 }
 
-// Figures of the traffic; -1 = unknown.
+// Statistics about the network traffic; -1 = unknown.
 export interface Traffic extends TrafficCounters {
   packetLossTotalPercent: number;
   packetLossIncomingPercent: number;

@@ -25,7 +25,8 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that somebody needs to change this permission
-  // If only `granted` is set, `value` is 0, too. `isSet` tells that somebody has really set `value` to 0.
+  // A permission can have a value, a grant (`granted`) or both. With only a grant, `value` is 0. `isSet`
+  // tells that somebody has really set the value to 0.
   isSet?: true;
 }
 
@@ -56,14 +57,15 @@ export interface GroupMember {
 type ValueMode = 'value' | 'grant';
 
 export interface PermissionSource {
-  type: number; // who gives it: 0 server group, 1 the person, 2 channel, 3 channel group, 4 the person in a channel
+  // where the value is set: 0 server group, 1 person, 2 channel, 3 channel group, 4 person in a channel
+  type: number;
   id1: number;
   id2: number;
   permissionId: number;
   value: number | null;
   negated: boolean;
   skip: boolean;
-  granted: boolean; // `value` is the power to give the permission to others
+  granted: boolean; // `value` is a grant: it allows people to change the permission
 }
 
 declare module './channels' {

@@ -50,8 +50,8 @@ export interface VoiceState extends Microphone {
   // People who are whispering to the user from channels that the user cannot see.
   strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
-  // 'microphone' or 'loudspeaker' if this device has failed. With any other value, no device has failed, and
-  // `audioErrorWords` only contains a hint for the user.
+  // The device that has failed: 'microphone' or 'loudspeaker'. With any other value, no device has failed,
+  // and `audioErrorWords` is only a hint for the user.
   audioErrorKind: string;
 }
 
@@ -89,7 +89,7 @@ export interface RecordingState {
   recording: boolean;
   seconds: number;
   mostSeconds: number;
-  waiting: boolean; // a finished recording is not stored yet
+  waiting: boolean; // a recording has ended, but its file is not saved yet
   // The recording can no longer be written to the disk. It would be lost if the program ended.
   inMemoryOnly: boolean;
   whyInMemory: Words;
@@ -103,9 +103,9 @@ export interface WhisperHold {
   targetUids: string[];
   names?: Record<string, string>; // by unique id: the people's names from when the user chose them
   targetChannelIds: number[];
-  toChosen?: boolean; // also reaches the people whom a plugin has chosen
-  // The unique id of the server to which these channels belong. Whisper keys from older versions have none.
-  // They work on the server for which the microphone is on.
+  toChosen?: boolean; // people whom a plugin has chosen also hear the whisper
+  // The unique id of the server that has the channels in `targetChannelIds`. Whisper keys that were stored by
+  // an older version have no such id. They work on the server for which the microphone is on.
   server?: string;
 }
 
@@ -160,7 +160,9 @@ declare module './channels' {
     'voice:on-state-changed': VoiceState;
     'voice:on-mic-level': { level: number };
     'voice:on-devices-changed': null;
-    'voice:on-hotkey-action': { action: string; isDone: boolean; time: number }; // ms, by the wall clock
+    // The user has pressed a hotkey that no page has received. `isDone`: the backend has already carried out
+    // the action. `time` is in milliseconds since 1970.
+    'voice:on-hotkey-action': { action: string; isDone: boolean; time: number };
     'voice:on-long-sleep': null;
     'voice:on-closed-after-sleep': null;
     'voice:on-recording-changed': RecordingState;

@@ -151,7 +151,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   function look(text: string): void {
     setWanted(text);
-    setCurrent(null); // the arrow keys start at the first match
+    setCurrent(null); // no row is current, so that the arrow keys start at the first match
     onSearch?.(text);
   }
 

@@ -27,8 +27,8 @@ interface NumberFieldProps<None extends string | number> {
   max?: number;
   isFraction?: boolean;
   disabled?: boolean;
-  // What an empty field means: its value, and the text that the field shows as a placeholder. Without `none`,
-  // the user has to enter a number.
+  // If `none` is set, the user may leave the field empty. This stands for the value `none.value`, and the
+  // field shows `none.label` as its placeholder. Without `none`, the user has to enter a number.
   none?: { value: None; label: string };
   onChange: (value: number | None) => void;
 }
@@ -59,7 +59,8 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
-      // runs before the `onInput` of the form, which checks all fields
+      // `check` marks a number with a mistake. It must run before the form's `onInput`, which looks for
+      // invalid fields. So it does not run in `onChange`, which comes later.
       onInput={({ currentTarget }) => check(currentTarget)}
       onChange={({ target }) => {
         setText(target.value);
@@ -93,7 +94,7 @@ export function useLongest(
 
 interface FormTabsProps {
   label: string;
-  // `isWhole`: the content fills the page
+  // `isWhole`: the tab has a single element that fills it, such as an editor
   tabs: { id: string; title: string; content: ReactNode; isWhole?: boolean }[];
 }
 

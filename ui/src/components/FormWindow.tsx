@@ -15,7 +15,8 @@ interface FormWindowProps {
   isChanged?: boolean; // whether there are unsaved changes; if missing, any typing counts
   submit: () => Promise<unknown>; // returns false if the user has cancelled; the form then stays open
   thanks?: string; // a message at the end, if nothing else shows that it worked
-  // A second submit button, which keeps the window open for the next entry.
+  // An optional second submit button, such as "save and add another". It keeps the window open, so that the
+  // user can enter the next item.
   another?: { action: string; begin: () => void };
   children: ReactNode;
 }
@@ -38,7 +39,8 @@ export function FormWindow({
   // True if a field is invalid. The submit button stays enabled, because a click on it shows the mistake.
   const [isWrong, setWrong] = useState(false);
   const [isDone, setDone] = useState(false);
-  // True after the user has clicked "save and add another". From then on Enter presses that button.
+  // True after the user has clicked "save and add another". They may want to add more, so from then on Enter
+  // presses this button and not the one that closes the window.
   const [isSeries, setSeries] = useState(false);
   const goesOn = useRef(false);
   useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));

@@ -2,8 +2,8 @@ import { Component, type ComponentType, Fragment, type ReactNode } from 'react';
 import { t } from '../texts';
 
 interface GuardedProps {
-  around?: ComponentType<{ children: ReactNode }>; // the component around the notice
-  about?: unknown; // the data of the children: if it changes after an error, they are drawn again
+  around?: ComponentType<{ children: ReactNode }>; // drawn around the error notice, such as a window frame
+  about?: unknown; // what the children show; if it changes after an error, they are drawn again
   children: ReactNode;
 }
 

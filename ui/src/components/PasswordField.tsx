@@ -12,7 +12,7 @@ interface PasswordFieldProps {
 
 // The page never learns the current password. So an empty field keeps it, and removing it needs a button.
 export function PasswordField({ label, password, isSet, longest, isReadable, onChange }: PasswordFieldProps) {
-  const field = useId(); // so that a click on the label focuses the field
+  const field = useId(); // connects the label with the field, so that a click on the label focuses the field
   const isRemoved = isSet && password === '';
   return (
     <div className="field">

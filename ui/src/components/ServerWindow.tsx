@@ -54,8 +54,8 @@ export function useServer(params: URLSearchParams): Server | null {
   return shown.current;
 }
 
-// Returns a function for the `connectionId` of this window's requests. If the page has not loaded its list of
-// servers yet, the id comes from the window's route.
+// Requests about a server contain its `connectionId`. This hook returns a function that adds the id of this
+// window's server. Until the page has loaded its list of servers, the id comes from the window's route.
 export function useOnServer(params: URLSearchParams): () => { connectionId?: string } {
   const server = useRef<Server | null>(null);
   server.current = useServer(params);

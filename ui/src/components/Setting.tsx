@@ -66,8 +66,9 @@ interface SliderProps {
   onChange: (value: number) => void;
 }
 
-// Home, End, Page Up and Page Down scroll the page if the user has clicked a slider before. By default they
-// would move the slider, even to its end.
+// Handles Home, End, Page Up and Page Down for a slider that the user has clicked. By default these keys
+// would move the slider, even to its end. But the user probably wants to scroll the page, so the keys do
+// that.
 function scrollPage(event: KeyboardEvent<HTMLElement>): void {
   const page = event.currentTarget.closest('.settings-page');
   if (!page) return;

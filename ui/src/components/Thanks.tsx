@@ -2,7 +2,8 @@ import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
 import { usePreventRedraw } from './unsaved';
 
-// Replaces a form after its work is done, if nothing else shows that it worked.
+// Tells the user that a form's work is done, and replaces the form. Only needed if nothing else shows that
+// the work has succeeded.
 export function Thanks({ children }: { children: string }) {
   usePreventRedraw();
   return (

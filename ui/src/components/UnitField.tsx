@@ -23,7 +23,7 @@ interface UnitFieldProps {
 // same, to the last byte.
 export function UnitField({ label, kind, value, none, onChange }: UnitFieldProps) {
   const all = units[kind];
-  // Starts with the largest unit that needs no fraction.
+  // The field first shows the value in the largest unit that needs no fraction: 120 seconds as 2 minutes.
   const names = Object.keys(all);
   const [unit, setUnit] = useState(
     () =>

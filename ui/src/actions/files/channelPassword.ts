@@ -22,10 +22,10 @@ const keyOf = (connectionId: string, channelId: string) =>
 export const channelPassword = (connectionId: string, channelId: string): string =>
   known.get(keyOf(connectionId, channelId)) ?? '';
 
-// Calls `act` with the password that the user has already entered. If the server refuses it, a dialog asks
-// for the password, and `act` is called again. Returns null if the user cancels. `isAwaited` tells whether
-// the user is still waiting for the result. If not, the dialog is a surprise for them, so it ignores keys and
-// clicks for its first second.
+// Calls `act` with the channel's password, if the user has already entered it. If the server refuses the
+// password, a dialog asks for it, and `act` is called again. Returns null if the user cancels.
+// `isAwaited` tells whether the user is still waiting for the result. If not, they do not expect the dialog
+// and may be typing. So the dialog ignores keys and clicks for its first second.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
@@ -36,8 +36,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // The password's key in `known` contains the server's address. The page may have learned this address only
-  // during the first attempt, so the key is calculated again.
+  // `key` contains the server's address, which the page may have learned only during the attempt above. So
+  // `key` is calculated after this attempt.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {

@@ -26,8 +26,8 @@ interface Dropped {
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.
 export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
-  // Some file names cannot be written in the system's character set. The browser gives such a file an empty
-  // name. Then each of the dropped paths may belong to it.
+  // If a file's name cannot be written in the system's character set, the browser gives the file an empty
+  // name. Then any of the dropped paths may belong to this file.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
   if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {

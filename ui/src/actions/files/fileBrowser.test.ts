@@ -111,8 +111,9 @@ test('dropped files that the user may never have seen are uploaded only after a 
   await vi.waitFor(() => expect(uploads()).toHaveLength(1));
   expect(dialogs.get()).toHaveLength(before);
 
-  // When the user drags a file out of a web page, that page could add another file. Then the program cannot
-  // tell which path belongs to which file. But it must still ask the user before the upload.
+  // The user drags a picture out of a web page. The page can secretly name a hidden file on the user's
+  // computer, and add a second file to confuse the program. The program must still ask the user before it
+  // uploads the hidden file.
   for (const names of [['key'], ['key', 'a.png']]) {
     await drop('/proc/self/cwd/key', ...names);
     const question = dialogs.get().at(-1)!;

@@ -32,8 +32,8 @@ export class FileBrowser {
     private readonly channelName: string,
     // Throws an error if the tab has connected to another server.
     private readonly expectServer: () => unknown = () => {},
-    // Shows the text of an error. Only views without a list of transfers need this function, because the list
-    // shows errors, too.
+    // Shows an error to the user. Views with a list of transfers do not need this function, because the list
+    // shows the errors.
     private readonly tellFailure: (text: string) => void = () => {},
   ) {}
 
@@ -190,7 +190,8 @@ export class FileBrowser {
     const listed = await this.list(folder);
     if (!listed) return;
     const present = new Set(listed.map(({ name }) => name.toLowerCase()));
-    // Files from different folders may have the same name, so uploaded files can also replace each other.
+    // `taken` contains the files that would replace another file. This can be a file in the channel's folder,
+    // or another uploaded file: files from different folders may have the same name.
     const taken = files.filter(({ name }) => {
       const known = present.size;
       return present.add(name.toLowerCase()).size === known;

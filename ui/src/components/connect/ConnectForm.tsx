@@ -25,7 +25,7 @@ interface ConnectFormProps {
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// The field that is marked as wrong, for each error.
+// For each error, the field that the form marks as wrong.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',
