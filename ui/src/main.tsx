@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// Tells the backend that the window can be shown. To avoid a jump of the content, this waits until the
-// answers to the first requests are painted, but at most 60 ms. The signal is the height of the page: an
-// invisible element far below makes the page very high for a moment, and the backend notices that.
+// Tells the backend that the window can be shown. This waits until the answers to the first requests are
+// painted, so that the content does not jump, but at most 60 ms. The signal is the height of the page: an
+// invisible element makes the page very high for a moment, and the backend notices that.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -120,8 +120,8 @@ function showWaiting(): boolean {
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // While the dialog about unsaved input is open, the route may change again. The window still shows
-  // `shownRoute` then. `oldURL` may be a route that was never shown, so it is ignored.
+  // The route may change again while the dialog about unsaved input is open. The window still shows
+  // `shownRoute` then, and `oldURL` may be a route that was never visible. So `shownRoute` keeps its value.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;

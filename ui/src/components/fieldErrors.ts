@@ -20,7 +20,7 @@ export function startFieldErrors(): void {
   bubble.className = 'tip complaint';
   bubble.setAttribute('role', 'alert');
   bubble.dataset.liveAnnouncer = ''; // screen readers read it even while a dialog is open
-  let hasMoved = () => true; // whether the field has moved away from its error message
+  let hasMoved = () => true; // whether scrolling has moved the field away from its error message
   const isWrong = (each: Element) =>
     each instanceof HTMLElement &&
     each.offsetParent !== null &&
@@ -47,8 +47,8 @@ export function startFieldErrors(): void {
   );
   const leave = () => bubble.remove();
   for (const event of ['input', 'focusout']) document.addEventListener(event, leave, true);
-  // Scrolling closes the message, but only if the field has moved. The page may also scroll because the field
-  // gets the focus or has a long text.
+  // Scrolling closes the error message only if the field has moved on the screen. Otherwise the message would
+  // close at once: when a field gets the focus, the browser may scroll the page or the field's text.
   document.addEventListener('scroll', () => hasMoved() && leave(), true);
   window.addEventListener('resize', leave);
 }

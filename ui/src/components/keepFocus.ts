@@ -16,7 +16,7 @@ const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 // - Buttons that cancel something (`data-gives-up`) never get the focus. The user may press Enter again and
 // mean the old button.
 export function keepFocus(): void {
-  const root = document.getElementById('root')!; // dialogs and menus are outside of it
+  const root = document.getElementById('root')!; // dialogs and menus are outside of this element
   // The position of the last focused element in the page. A `Range` stays valid when elements are removed.
   const place = document.createRange();
   let last: HTMLElement = root;
@@ -27,8 +27,8 @@ export function keepFocus(): void {
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
-    // If a list gets the focus, it may already have moved the focus on to one of its rows. `event.target`
-    // would still be the list, so this uses `document.activeElement`.
+    // The focused element. This is not always `event.target`: a list that gets the focus may already have
+    // passed it on to one of its rows.
     last = document.activeElement as HTMLElement;
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);
@@ -50,7 +50,7 @@ export function keepFocus(): void {
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
-    // Lists choose the next row themselves, see `useRows`. That row gets the focus.
+    // In a list, `useRows` has already chosen the next row. This row gets the focus.
     const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
     if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
@@ -65,7 +65,7 @@ export function keepFocus(): void {
     // A list must not scroll to the focused row, because the user may have scrolled elsewhere.
     next?.focus({ preventScroll: next.matches('[data-index]') });
   }
-  // A closing dialog gets a moment to return the focus by itself.
+  // Waits 100 ms before it moves the focus, because a closing dialog may return the focus by itself.
   const look = () => {
     if (isLost()) timer ||= window.setTimeout(goOn, 100);
   };

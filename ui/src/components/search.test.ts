@@ -14,7 +14,7 @@ test.each([
   ['', 'anything', true],
   ['мой', 'мой', true],
   ['мои', 'мой', false],
-  ['कि', 'की', false], // here the combining mark is the vowel
+  ['कि', 'की', false], // in this script the combining mark is the vowel, so it must not be ignored
   ['が', 'か', false],
   ['각', '각', true],
 ])('a search for "%s" finds "%s": %s', (search, text, isFound) => {

@@ -1,6 +1,7 @@
 import { latinLetterOf } from '../actions/hotkeys';
 
-// "Select all" selects the text that the user is reading, not every label in the window.
+// Ctrl+A selects the text that the user is reading. By default the browser would select every label in the
+// window, too.
 export function startSelectAll(): void {
   window.addEventListener('keydown', (event) => {
     const isWanted =

@@ -51,8 +51,8 @@ export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Searched
   };
 }
 
-// A number of letters. A search with fewer letters finds an id only by its beginning. Otherwise it would
-// match many ids by chance.
+// The minimum length of a search that finds any part of an id. A shorter search only finds ids that begin
+// with it. Otherwise it would match many ids by chance.
 const partOfId = 6;
 
 // The rows with a text that has every word of the search.

@@ -6,8 +6,8 @@ import { t } from '../texts';
 const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
-// Sets a function that is called as soon as the page has no unsaved input. A change of the language waits for
-// this, because it replaces the whole page.
+// Sets the function that is called as soon as the page has no unsaved input. This function applies a new
+// language, which has to wait for unsaved input because it replaces the whole page.
 export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();

@@ -15,8 +15,8 @@ interface RowsOptions<Row> {
   current: string | null; // id of the row that keys act on; null = the first row
   selected: ReadonlySet<string>;
   change: (now: { current?: string; selected?: ReadonlySet<string> }) => void;
-  // Returns the ids of the rows that a range selects. Without this function, a range selects all rows between
-  // its ends.
+  // Returns the ids of the rows that are selected when the user extends the selection from one row to
+  // another. By default these are all rows between the two.
   rangeOf?: (from: number, to: number) => ReadonlySet<string>;
   goTogether?: (id: string, other: string) => boolean; // whether two rows may be selected together
   // Handles keys that only this list has. Returns true if it has handled the key.

@@ -54,19 +54,21 @@ export interface Feature {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or more people, never the user
     // Menu entries for measures against these people, shown next to "Kick".
     against?: (server: Server, people: ClientNode[]) => MenuEntries;
-    bot?: (server: Server, bot: ClientNode) => MenuEntries; // in place of `people` and `against`
+    // for music bots, instead of `people` and `against`
+    bot?: (server: Server, bot: ClientNode) => MenuEntries;
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
     server?: (server: Server) => MenuEntries;
     self?: (server: Server | null) => MenuEntries;
-    administration?: (server: Server | null) => MenuEntries; // also in the context menu of the server's row
+    // In the menu bar, and also in the context menu of the server in the channel tree.
+    administration?: (server: Server | null) => MenuEntries;
     extras?: (server: Server | null) => MenuEntries;
     help?: (server: Server | null) => MenuEntries;
   };
   // Components for the main window, loaded with the first window that shows them. A component that draws
   // nothing takes no space.
   parts?: () => Promise<{ default: Parts }>;
-  // Warnings after the user has entered another channel: what the people there can now see of them, such as a
-  // shared screen.
+  // Returns warnings for a user who has just entered another channel. They tell what the people in that
+  // channel can now see, such as the user's shared screen.
   goesAlong?: (server: Server) => string[];
   // Called once, in the main window. For work that must not happen twice: every window gets every event.
   start?: () => void;

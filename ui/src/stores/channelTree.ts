@@ -22,7 +22,7 @@ export interface Talk {
 // node, and is only notified when this node changes. `shape` changes when nodes are added, removed or moved.
 export class ChannelTree {
   readonly shape = new Store(0);
-  // The user's own node.
+  // The user's own node in the channel tree.
   readonly self = new Store<ClientNode | null>(null);
   // The other people whom the user can hear talking at the moment.
   readonly talking = new Store<ReadonlySet<string>>(new Set());
@@ -162,8 +162,8 @@ export const isClient = (node: FlatNode): node is ClientNode => node.type === 'u
 
 function sameChildren(before: FlatNode | undefined, now: FlatNode): boolean {
   if (!before) return false;
-  // Ids contain the client number, which the server may have given to another person since. So the unique ids
-  // are compared.
+  // People are compared by their unique ids. Their node ids contain the client number, which the server may
+  // have given to another person since.
   if (isClient(before) && isClient(now)) return before.type === now.type && before.meta.uid === now.meta.uid;
   if (!('children' in before) || !('children' in now)) return false;
   return (

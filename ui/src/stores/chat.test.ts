@@ -124,7 +124,7 @@ test('old messages are added once, above newer ones, and the oldest lines are dr
   chat.addMessage(old[1]!, true);
   chat.addHistory('ch-1', old, false);
   chat.addHistory('ch-1', old, false);
-  chat.addMessage(old[0]!, false); // the event comes after the history
+  chat.addMessage(old[0]!, false); // the event arrives after the history, which already has this message
   expect(chat.unread()).toBe(0);
   expect(texts(chat, 'ch-1')).toEqual(['a', 'b']);
   for (let i = 0; i < 1_000; i++) say(chat, `${i}`, 'ch-1', true);
@@ -153,7 +153,7 @@ test('only a message of the same person needs no header, whatever names others t
     message: { ...message('hello', 'ch-1', author, false, 1_000), authorUid, authorClid },
   });
   expect(follows(line('ana', 7), line('ana', 7))).toBe(true);
-  // messages from the history have no client number, so only the unique id is compared
+  // messages from the history have no client number, so only the unique ids of their authors are compared
   expect(follows(line('ana'), line('ana', 9))).toBe(true);
   expect(follows(line('', 7), line('', 7))).toBe(true);
   expect(follows(line('ana', 7), line('mal', 7))).toBe(false);
@@ -215,7 +215,7 @@ test('a sent message is shown as unsent until it has arrived or is sent again', 
   const unsent = () => chat.state.get().conversations['ch-1']!.unsent;
   const [first, , third] = ['one', 'two', 'three'].map((text) => chat.addUnsent('ch-1', text));
   say(chat, 'two', 'ch-1', true, true);
-  say(chat, 'one', 'ch-1', true); // the same text from somebody else
+  say(chat, 'one', 'ch-1', true); // another person has written the same text
   chat.finishSending('ch-1', third!, 'closed');
   expect(unsent()).toMatchObject([
     { text: 'one', failure: '' },

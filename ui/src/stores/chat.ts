@@ -33,7 +33,7 @@ export interface Conversation {
 export interface ChatState {
   conversations: Record<string, Conversation>;
   privates: string[]; // open private conversations, in the order of their opening
-  left: string[]; // channels that the user has left, with unread or undelivered messages
+  left: string[]; // channels without the user that keep a tab, because of unread or undelivered messages
   active: string;
 }
 
@@ -81,7 +81,7 @@ export class Chat {
   // Texts that the user has written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
   readonly pictures = new Map<string, number>(); // number of pictures that wait to be sent, by conversation
-  readonly draftsRead = new Store(false); // the drafts from before this page was loaded are restored
+  readonly draftsRead = new Store(false); // unsent texts from before the page was loaded are restored
   // Asks for the focus in the message field. It stays true until the field has the focus, since the server's
   // tab may not be active yet.
   readonly wantsToWrite = new Store(false);
@@ -91,11 +91,12 @@ export class Chat {
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // The channel from which somebody has just moved the user, if its conversation was open. If the user was
-  // writing there, the message field of the new channel warns them. It also sets this to null.
+  // The previous channel, if somebody has just moved the user out of it while its conversation was open. If
+  // the user was writing there, the message field of the new channel warns them. The message field also sets
+  // this to null.
   movedFrom: string | null = null;
-  // When the user last jumped to a person by searching for their name. What they write right after that may
-  // be meant only for this person.
+  // The time when the user last jumped to a person by searching for their name. A message that the user
+  // writes right after that may be meant only for this person.
   foundPersonAt = -Infinity;
   private withoutTab: string[] = [];
   // The private conversations that the user has closed. If a message was still being sent, its conversation
@@ -104,14 +105,14 @@ export class Chat {
   private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
 
-  // `seen`: the user is looking at the conversation.
+  // `seen` is true if the user is looking at the conversation of this message.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     if (message.own && this.closed.has(id)) {
       const sent = this.conversation(id).unsent.find(({ text }) => text === message.text);
       if (sent) this.finishSending(id, sent.key);
-      // A closed conversation stays closed. When the user opens it again, this message is loaded with the
-      // history.
+      // The user has closed this conversation, and it stays closed. When the user opens it again, the message
+      // is loaded with the history.
       return;
     }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
@@ -167,11 +168,12 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Whether a new message must not open another private conversation, because too many are open that the user
-  // has not looked at. Otherwise somebody could fill the window with tabs by writing under ever new names.
-  // The event log shows the message instead. `isOwn` = the user has written the message, according to the
-  // server. The limit applies to these messages, too: real ones belong to a conversation that is already
-  // open, so the server must have invented all others.
+  // Whether a message must not open another private conversation, because the user has not looked at many
+  // others yet. Otherwise somebody could fill the window with tabs, by writing under ever new names. The
+  // event log shows the message instead.
+  // `isOwn` is true if the user has written the message, according to the server. The limit applies to such
+  // messages, too. A real one belongs to a conversation that is already open, so the server must have
+  // invented the others.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -288,8 +290,8 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // This line must come after `open`. If the previous channel was deleted, its draft becomes an undelivered
-    // message during `open`.
+    // This line must come after `open`. If the previous channel was deleted, `open` turns the unsent text in
+    // its message field into an undelivered message, and the channel keeps its tab.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
@@ -405,7 +407,7 @@ export class Chat {
     });
   }
 
-  // Stores a conversation. If the user has closed it, it stays closed.
+  // Stores changes of a conversation. If the user has closed the conversation, this does not open it again.
   private keep(conversation: Conversation): void {
     const { id } = conversation;
     if (!this.closed.has(id)) return this.put(conversation);

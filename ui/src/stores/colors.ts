@@ -61,7 +61,8 @@ export function readableColor(wanted: string): string {
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }
   names ??= document.createElement('canvas').getContext('2d')!;
-  // the canvas ignores an invalid colour, so if `wanted` is invalid, the normal text colour is used
+  // The canvas ignores an invalid colour. So the normal text colour is set first, and remains if `wanted` is
+  // invalid.
   names.fillStyle = seen.text;
   names.fillStyle = wanted;
   return /^#/.test(names.fillStyle) ? towardsText(names.fillStyle, seen.text, seen.ground) : seen.text;

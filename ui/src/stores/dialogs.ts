@@ -30,7 +30,8 @@ export interface DialogRequest {
   buttons: DialogButton[];
   isSecurityQuestion?: boolean; // while it is open, no theme applies and no plugin covers it
   isUnasked?: boolean; // the user did not ask for it: for its first second it ignores clicks and keys
-  followsKey?: boolean; // opens while the user is typing: the next Enter must not press a button
+  // opens while the user is typing: no button gets the focus, because Enter would press it
+  followsKey?: boolean;
   isShownOnce?: boolean; // the text can be read only once, so the dialog closes only by its buttons
   dismissed?: () => void; // called when the user closes the dialog without a button, for example with Escape
 }
@@ -41,7 +42,7 @@ let nextKey = 1;
 
 export const hasSecurityQuestion = () => dialogs.get().some(({ isSecurityQuestion }) => isSecurityQuestion);
 
-// Returns a function that tells whether the dialog is still open.
+// Opens a dialog. The returned function tells whether the dialog is still open.
 export function openDialog(dialog: DialogRequest): () => boolean {
   const opened = { ...dialog, key: nextKey++ };
   dialogs.set([...dialogs.get(), opened]);

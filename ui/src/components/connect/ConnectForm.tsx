@@ -192,7 +192,7 @@ interface ConnectFieldProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 
   value: string;
   change: (value: string) => void;
   mistake: Words; // what is wrong with this field
-  isAsked: boolean; // the field was empty: the form asks the user to fill it, and shows no error
+  isAsked: boolean; // the server asks for a password that the user has not entered: a hint, and not an error
 }
 
 function ConnectField({ name, label, change, mistake, isAsked, ...more }: ConnectFieldProps) {

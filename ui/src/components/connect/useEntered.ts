@@ -8,8 +8,8 @@ import { settings } from '../../stores/settings';
 let left: { place: string; values: ConnectPayload } | null = null;
 let forms = 0;
 
-// The form's values. At first they are those of the last connection. If `tab` has a failed connection, they
-// are what the user entered for it.
+// Returns the values of the connect form. At first these are the last address and the nickname. If `tab` has
+// a failed connection, the form contains what the user entered for that connection.
 export function useEntered(tab?: Server | null) {
   const place = tab?.id ?? '';
   const [values, setValues] = useState<ConnectPayload>(() =>
@@ -19,7 +19,8 @@ export function useEntered(tab?: Server | null) {
   );
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
-  // A new language creates the form again. It then already contains the values of this tab.
+  // When the language changes, the form is created again with the user's input. `kept` is the tab whose
+  // stored login must not replace this input.
   const kept = useRef(left?.place === place ? tab : null);
 
   useEffect(() => void (left = { place, values }), [place, values]);

@@ -23,7 +23,7 @@ interface MarkupProps {
   description?: { connectionId?: string };
   isOfServer?: boolean; // for a server's message to everybody
   isLog?: boolean;
-  isStop?: boolean; // whether the Tab key can reach the links
+  isStop?: boolean; // whether the user can reach the links with the Tab key
   onClient?: (client: ClientLink, event: MouseEvent) => void;
   // Returns the real name of a linked person, because the author of a text could write another name on the
   // link. undefined = the link is shown as plain text.

@@ -9,7 +9,7 @@ export type Piece =
   | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
   | { tag: 'size'; pixels: number; children: Piece[] }
-  // `children` is a link to the picture. It is shown if the picture cannot be loaded.
+  // A picture. If it cannot be loaded, `children` is shown instead: a link to the picture.
   | { tag: 'img'; href: string; children: Piece[] }
   | { tag: 'hr'; children: Piece[] }
   // A link to a web page or a server. `host` is the link's target, shown beside it. It is missing if the
@@ -18,8 +18,8 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// In descriptions and in texts of the server, these tags are removed if the page cannot apply them. In users'
-// messages they stay visible. The event log removes the same tags.
+// If one of these tags is unsupported or misplaced, it is removed from descriptions and from texts of the
+// server. In users' messages it stays visible as text. In the event log, the backend removes all these tags.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',
@@ -46,7 +46,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
   const tags = /\[(\/?)([a-z*]+)(?:=("?)([^[\]\n]*?)\3|( [^[\]\n]*))?\]/gi;
   const codeEnd = /\[\/code\]/gi;
   let done = 0;
-  let hasCodeEnd = true; // whether a [/code] follows
+  let hasCodeEnd = true; // false = the rest of the text has no [/code], so it is not searched again
   const isLeftOut = (name: string) => kind !== 'message' && leftOut.has(name);
 
   for (let match = tags.exec(text); match; match = tags.exec(text)) {

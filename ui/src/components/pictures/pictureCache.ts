@@ -7,21 +7,21 @@ interface Entry {
   isAsking: boolean;
   isResting: boolean; // loading has failed, and the next attempt comes after a pause
   failures: number;
-  round: number; // grows when the picture may have changed; answers from before are then ignored
+  round: number; // increased when the picture may have changed: answers to older requests are ignored
   watchers: Set<() => void>;
-  seekers: Fetch[]; // one for each visible element that needs the picture
+  seekers: Fetch[]; // functions that load the picture, one for each visible element that needs it
 }
 
 const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
-const entryWeight = 300; // the memory for each entry, in letters, without its address
+const entryWeight = 300; // the memory that each cache entry needs besides the picture's URL, in letters
 
 // A cache for small pictures: icons and avatars. A server may have thousands and send them slowly. So only
 // visible pictures are requested, the newest request first, because the user is looking there. If the cache
 // is too large, the least recently used pictures are removed.
 export class PictureCache {
   private entries = new Map<string, Entry>(); // ordered by their last use, the oldest first
-  private wishes = new Set<Entry>(); // still to be requested, the latest last
+  private wishes = new Set<Entry>(); // pictures that have to be requested; the last one is requested first
   private asking = 0;
   private weight = 0;
 

@@ -44,6 +44,7 @@ export function listenForChanges(): void {
   if (isListening) return;
   isListening = true;
   onEvent('icons:on-changed', ({ iconId }) => icons.renew((key) => key.startsWith(`${iconId} `)));
-  // Without a connection no picture can be loaded. So each login requests the missing ones again.
+  // Loading a picture fails while the server is disconnected. So after each login, all missing pictures are
+  // requested again.
   onLogin(() => [icons, avatars].forEach((cache) => cache.renew((_, url) => !url)));
 }

@@ -7,7 +7,8 @@ export function tipFace(connectionId: string, { meta: { uid, avatarHash } }: Cli
   return uid && avatarHash ? JSON.stringify([connectionId, uid, avatarHash]) : undefined;
 }
 
-// Shows the avatar in the tooltip that has just opened for `owner`. The returned function stops loading it.
+// Shows a person's avatar in the tooltip that has just opened for the element `owner`. The returned function
+// stops loading the avatar.
 export function showFace(owner: HTMLElement, tip: HTMLElement): (() => void) | undefined {
   if (!owner.dataset.face) return;
   const { cache, key, fetch } = avatarPicture(

@@ -95,8 +95,8 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
       // The level is painted without React, because it changes 25 times a second.
       bar.current!.style.transform = `scaleX(${level / 100})`;
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
-      // Ignores the levels for 500 ms after a change of the microphone or its volume. They may still be from
-      // before the change.
+      // After a change of the microphone or its volume, the measured levels are ignored for 500 ms, because
+      // they may still belong to the old setting.
       const now = performance.now();
       if (now - changed.current > 500) setHeard(judge.current(level, now));
     });

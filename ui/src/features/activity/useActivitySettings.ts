@@ -11,7 +11,8 @@ export function useActivitySettings() {
   useOnFocus(read);
   const change = (part: Partial<ActivitySettings>) => {
     setWanted((before) => before && { ...before, ...part });
-    run(request('activity:set-settings', part).finally(read)); // answered once all servers know it
+    // the backend answers when it has told all servers
+    run(request('activity:set-settings', part).finally(read));
   };
   return { wanted, change };
 }

@@ -132,8 +132,9 @@ function BanList({ server }: { server: Server }) {
           }
         } catch (error) {
           if (done === 0) throw error;
-          // Some of the bans were saved before the error. They have new ids now, so the dialog cannot save
-          // them again. It closes, and the error is shown as a notice.
+          // The server has saved some of the bans before the error, and they have new ids now. The dialog
+          // still has the old ids, so it could not save these bans again. So the dialog closes, and a notice
+          // shows the error.
           showFailure(errorText(error));
         } finally {
           await reload();
@@ -173,7 +174,7 @@ function BanList({ server }: { server: Server }) {
   };
   const actions: TableAction<BanGroup>[] = [
     { label: t('ban.add'), Icon: BanIcon, takes: 'nothing', needs: ['b_client_ban_create'], run: add },
-    ...(may(...mayUndo) ? [change] : []), // editing a ban removes the old one
+    ...(may(...mayUndo) ? [change] : []), // editing needs the right to delete bans: it replaces the old ban
     {
       label: t('ban.triggers'),
       Icon: History,

@@ -213,7 +213,8 @@ function useServerSearch(server: Server, isNeeded: boolean) {
     people,
     failure,
     isLooking,
-    // Call this after deleting people. It repeats the search, so that they disappear from the results.
+    // Call this after people were deleted from the server's database. It repeats the search, so that the
+    // results no longer contain them.
     forget(): void {
       setPeople([]);
       if (isNeeded && wanted.current.length > 1) void find(wanted.current);

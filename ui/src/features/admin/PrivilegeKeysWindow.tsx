@@ -159,7 +159,8 @@ interface KeyActionsProps {
   server: Server;
   groups: Groups;
   actions: PrivilegeKeyAction[];
-  gone: Store<number[]>; // ids of the actions that the user has removed from the key, but not saved yet
+  // the groups and rights that the user has removed from the key but not saved yet, by `actionId`
+  gone: Store<number[]>;
 }
 
 // Lists all groups and rights that a privilege key gives. The table has room for only one.
@@ -209,7 +210,7 @@ async function askNewKey(
   copy: (token: string) => void,
   made: () => void,
 ): Promise<void> {
-  // The default group is not offered: everybody is in it already, so a key for it would give nothing.
+  // The default group is not offered for a privilege key, because everybody is in this group already.
   const offered = async (target: keyof Groups) => {
     const standard = await standardGroup(server, target);
     return forPeople(all[target]).filter(({ id }) => id !== standard);

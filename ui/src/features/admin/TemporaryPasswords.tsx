@@ -148,7 +148,7 @@ function PasswordFields({ server, wish }: { server: Server; wish: Store<NewPassw
   const text = (name: 'password' | 'description' | 'channelPassword', required = false) => (
     <input
       type="text"
-      autoFocus={name === 'description'} // the password is filled in already
+      autoFocus={name === 'description'} // the password field already contains a random password
       value={now[name]}
       required={required}
       spellCheck={name === 'description'}

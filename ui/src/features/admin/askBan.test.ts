@@ -45,7 +45,8 @@ test('banned people do not stay on the server', async () => {
   banKnown(server, 'gone=', 'Gone');
   expect(await asked('')).toEqual([['connection:add-ban', undefined]]);
 
-  // A new rule also offers to kick everybody whom it hits by name or identity, but never the user.
+  // After a ban rule was added, the user can also kick the people online whom it matches by name or identity.
+  // The user's own login is never kicked.
   backend.answers['connection:test-ban-pattern'] = () => ({ verdict: 'usable', clientIds: [1, 4] });
   await addBan(server, { uid: 'troll=', name: '.*', reason: 'Spam' });
   expect(dialogs.get().at(-1)!.input?.initial).toBe('Spam');

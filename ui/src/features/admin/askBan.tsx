@@ -15,8 +15,8 @@ import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
 
-// The options that are preselected when the user bans people who are online: the server knows their identity,
-// address and device.
+// Preselected when the user bans people who are online: the ban applies to their identity, address and
+// device, because the server knows all three.
 const firstWish = {
   banUid: true,
   banIp: true,
@@ -40,10 +40,11 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 export function askBan(server: Server, people: ClientNode[]): void {
   const twins = ownLogins(people).map(({ meta }) => meta.nickname);
   const self = server.tree.self.get()?.meta.uid;
-  // Whether one of these people is the user's own old login, left over from a lost connection.
+  // Whether one of the people to ban is the user's own old login. The server may still list it after a lost
+  // connection.
   const isOwn = people.some(({ meta }) => self && meta.uid === self);
   const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
-  const neighbours = new Store<string[]>([]); // names of people with the user's own address
+  const neighbours = new Store<string[]>([]); // people to ban who have the user's own IP address
   const looking = findOwnAddress(server, people, ({ meta }) => {
     neighbours.set([...neighbours.get(), meta.nickname]);
     wish.change({ banIp: false });
@@ -85,8 +86,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
         run: async () => {
           const seen = neighbours.get();
           await Promise.race([looking.catch(() => {}), new Promise((go) => setTimeout(go, patience))]);
-          // A new warning may have appeared since the click on the button. Then nobody is banned yet, so that
-          // the user can read the warning first.
+          // If a new warning has appeared since the click on the button, nobody is banned yet. The user has
+          // to read the warning first, and then click again.
           if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain'));
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));
@@ -239,7 +240,7 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
 interface BanRule {
   title: string;
   action: string;
-  bans: (BanForm | Ban)[]; // several = created together for one person
+  bans: (BanForm | Ban)[]; // one ban, or several that were created together for one person
   save: (bans: BanForm[]) => Promise<unknown>;
 }
 

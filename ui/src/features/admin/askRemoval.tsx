@@ -12,14 +12,15 @@ interface Removal<T> {
   facts?: [string, string][]; // details for the dialog, if the names of the items are not enough
   confirm?: string;
   remove: (item: T) => Promise<unknown>;
-  after: () => unknown; // called even if some removals have failed
+  after: () => unknown; // called at the end, even if some items could not be removed
 }
 
 // Errors that mean "already gone". While the dialog is open, another user may remove the item, or it may
 // expire.
 const gone = ['nothing-there', 'privilege-key', 'person-unknown'];
 
-// Asks before items are removed. The question names all of them, and nothing else is removed.
+// Asks for confirmation before items are removed. The dialog names all these items, and nothing else is
+// removed.
 export function askRemoval<T>(removal: Removal<T>): void {
   const { items, nameOf, title, text, facts, confirm = t('common.delete'), remove, after } = removal;
   const removeAll = oneByOne(items, nameOf, (item) =>

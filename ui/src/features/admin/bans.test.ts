@@ -15,12 +15,13 @@ const grouped = (bans: Ban[]) => groupBans(bans).map((each) => each.bans.map(({ 
 
 test('bans that were created together for one person are listed as one', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { hwid: 'a' }), ban(3, { uid: 'ana' })];
-  // Bo has only one ban, because the server did not know Bo's address and device.
+  // Banning a person usually creates several bans. Bo has only one, because the server did not know Bo's
+  // address and device.
   const bo = [ban(4, { uid: 'bo' })];
   const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
   expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
-  // The bans of one person always have the same order. Today the ban by identity is the first one. In older
-  // groups it is the last one.
+  // Banning a person creates several bans in a fixed order. The ban by identity is the first one. In older
+  // versions it was the last one.
   const [dia, eli] = [
     [ban(1, { uid: 'dia' })],
     [ban(2, { uid: 'eli' }), ban(3, { ip: '1.1.1.1' }), ban(4, { name: '^Eli$' })],
@@ -45,7 +46,7 @@ test('a pattern that matches only one name is shown as that name', () => {
 });
 
 test('a ban does not last longer after its reason was changed', () => {
-  const hour = ban(1, {}); // lasts an hour, from second 1000
+  const hour = ban(1, {}); // created at second 1000, lasts an hour
   expect(timeLeft(hour, 1610)).toBe(3000);
   for (const wrongClock of [0, 9999]) expect(timeLeft(hour, wrongClock)).toBe(3600);
   expect(timeLeft(ban(1, { durationSeconds: 0 }), 1610)).toBe(0);

@@ -1,8 +1,8 @@
 import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// The order in which older versions created the bans of one person. It is still needed to group old bans. New
-// bans have the order of `kindsNow`.
+// The order in which older versions created the bans of one person. It is needed to find out which old bans
+// belong together. New bans are created in the order of `kindsNow`.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
@@ -27,8 +27,9 @@ export function groupBans(bans: Ban[]): BanGroup[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    // If the user has banned several people at once, all these bans look alike. But the bans of one person
-    // always have the same order of kinds. So a ban that breaks this order belongs to the next person.
+    // If the user has banned several people at once, only the kind of these bans differs: identity, address,
+    // device or name. The bans of one person are always created in the same order of kinds. So a ban that
+    // does not fit into this order belongs to the next person.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);

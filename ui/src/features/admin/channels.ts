@@ -200,7 +200,7 @@ declare module '../../backend/channels' {
     'server-nicknames:delete': [{ id: number }, OwnNicknames];
   }
   interface Events {
-    // A new server has created a privilege key for its owner, and waits until somebody uses it.
+    // A new server waits for its owner to enter the privilege key that makes them an administrator.
     'connection:on-privilege-key-requested': { connectionId: string; serverName: string };
     // The result of using a privilege key that the user entered when they connected.
     'connection:on-privilege-key-used': {

@@ -9,8 +9,8 @@ export interface List<Row> {
   reload: () => Promise<void>;
 }
 
-// A list that is requested from the server, and again after each login. Only the answer to the latest request
-// is used.
+// Loads a list from the server, and loads it again after each login. If several requests overlap, only the
+// answer to the latest one is used.
 export function useList<Row>(
   server: Server,
   read: (of: { connectionId: string }) => Promise<Row[]>,

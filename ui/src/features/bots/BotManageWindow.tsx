@@ -63,7 +63,8 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      key={bot ? 'bot' : 'none'} // the first tab only exists with a bot; a new key then opens this tab
+      // when the bot appears or disappears, the tabs are created again, and the first one is open
+      key={bot ? 'bot' : 'none'}
       label={t('form.groups')}
       tabs={
         bot
@@ -99,7 +100,8 @@ function useBotStates(server: Server, wish: unknown): BotNews[] {
   useEffect(() => {
     const readAgain = () => quietly(read());
     const bots = server.tree.clients().filter(isBot);
-    const ends = bots.map(({ id }) => server.tree.watch(id, readAgain)); // the bot may be renamed
+    // reads the states again when a bot changes, for example its name
+    const ends = bots.map(({ id }) => server.tree.watch(id, readAgain));
     readAgain();
     return () => ends.forEach((end) => end());
   }, [read, shape, wish]);

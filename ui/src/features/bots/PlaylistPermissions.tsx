@@ -17,8 +17,8 @@ import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
 import { neededPermission, playlistParts, powerPermission, useMayWith } from './useMayWith';
 
-// `demands` is the power that everybody needs for a playlist. `powers` is the power that a single person has
-// over it.
+// The names of two permissions for each action on a playlist. `demands` is the power that the playlist
+// requires from everybody, `powers` is the power that a single person has over this playlist.
 const demands = playlistParts.map(neededPermission);
 const powers = playlistParts.map(powerPermission);
 
@@ -95,7 +95,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   );
   useEffect(() => {
     let isWanted = true;
-    asked.current++; // ignores pending answers, which are about the previous person
+    asked.current++; // ignores answers to earlier requests, which are about the previously selected person
     setValues(undefined);
     const readSoon = () => void lastChange.then(() => (isWanted ? read(person) : undefined));
     readSoon();
@@ -135,10 +135,10 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   };
   const change = (permission: string, value: number | undefined) => {
     let mine = 0;
-    // The new value is shown at once, before the server has answered. But if the user has already selected
-    // another person, the page shows that person's values, and they must not change.
+    // Shows the new value at once, before the server has answered. But if the user has already selected
+    // another person, the page shows that person's values, and these must not change.
     if (shown.current === person) {
-      mine = ++asked.current; // ignores pending answers, which do not contain this change
+      mine = ++asked.current; // ignores answers to earlier requests, which do not contain this change
       setValues((now) => {
         const { [permission]: _, ...others } = now ?? {};
         return value === undefined ? others : { ...now, [permission]: value };
@@ -148,7 +148,9 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       .then(() => store(permission, value))
       .finally(() => (mine === asked.current ? read(person) : undefined));
     lastChange = done.catch(() => {});
-    return keepingWindowOpen(() => done); // users often type a number and close the window at once
+    // the window stays open until the change is saved, because users often type a number and close the window
+    // at once
+    return keepingWindowOpen(() => done);
   };
   const add = async (somebody: Person) => {
     const id = await databaseIdOf(server, somebody);

@@ -20,7 +20,7 @@ export interface BotState {
   playlistId: number; // 0 = none
   replayIndex: number; // the position in the song; milliseconds, like the two below
   bufferedIndex: number;
-  maxIndex: number; // 0 = the song has no end
+  maxIndex: number; // the length of the song; 0 = it has no end
   seekable: boolean;
   playlist: Song[];
   playlistVersion?: string;
@@ -50,7 +50,7 @@ export interface Playlist {
   botDatabaseId: number;
 }
 
-type Values = Record<string, number>; // by the permission's name
+type Values = Record<string, number>; // the values of permissions, by the permission's name
 type OfBot<T = object> = OnServer<{ botId: string; playlistVersion?: string } & T>;
 type OfPlaylist<T = object> = OnServer<{ playlistId: number } & T>;
 

@@ -7,7 +7,7 @@ import { botIdOf } from './bots';
 import type { BotNews, BotState } from './channels';
 
 const pause = 1000; // milliseconds between two requests to the backend
-const patience = 5000; // milliseconds; if a song seems to be over, the server is asked again after this time
+const patience = 5000; // milliseconds between two requests to the server while a song seems to be over
 // Values that change all the time while a song plays. They do not update `bot`, or the page would be drawn
 // again each time. The page gets the position from `position()`.
 const moving = new Set<keyof BotState>(['replayIndex', 'bufferedIndex']);
@@ -27,7 +27,7 @@ export class Player {
   private askedAt = 0;
   // The last state that the server has confirmed. It is shown again if the server refuses a command.
   private sure: { bot: BotState; place: { index: number; at: number } } | undefined;
-  private orders = 0; // commands without an answer from the server
+  private orders = 0; // number of commands that the server has not answered yet
   private isFollowed = false; // whether the server reports each change to the backend
 
   constructor(
@@ -67,7 +67,8 @@ export class Player {
     // Whether the song has ended. Some servers do not report when the same song starts again, so the page has
     // to ask the server then.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
-    // Live streams always seem to be over, so the server is asked at most every 5 s.
+    // A live stream always seems to be over. So the server is asked at most every 5 s whether the song has
+    // really ended.
     const mustAsk = !this.isFollowed || (isOver && this.now() - this.askedAt >= patience);
     if (mustAsk) {
       this.isFollowed = true;
@@ -118,7 +119,8 @@ export class Player {
     }
   }
 
-  // Updates the state. `isFresh`: it comes directly from the server, not from the backend's memory.
+  // Updates the bot's state. `isFresh` is true if `news` comes directly from the server, and false if it was
+  // stored in the backend.
   private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
     // If the backend has no data about the bot, the bot no longer exists: null. But while the server is

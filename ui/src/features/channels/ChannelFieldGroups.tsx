@@ -13,7 +13,7 @@ export type ChannelFields = Omit<
   'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
 > & {
   passwordSet?: boolean;
-  wasDefault?: boolean; // the saved channel is the default: this cannot be turned off
+  wasDefault?: boolean; // the saved channel is the server's default channel, which cannot be undone here
   // Whether the saved channel is permanent or semi-permanent. If the user makes it temporary, they are warned
   // that its files may be lost.
   wasKept?: boolean;
@@ -26,7 +26,7 @@ interface ChannelFieldGroupsProps {
   siblings: { id: string; name: string }[];
   connectionId: string;
   types?: readonly ChannelFields['channelType'][]; // the types that the user may create
-  isRestDecided?: boolean; // the server chooses the value of each setting that the user does not change
+  isRestDecided?: boolean; // settings that the user does not change get their values from the server
   change: (part: Partial<ChannelFields>) => void;
 }
 

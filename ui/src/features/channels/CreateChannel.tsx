@@ -43,8 +43,8 @@ export function CreateChannel({ params }: WindowProps) {
   const server = useServer(params);
   const may = useMay(server?.id ?? '');
   const parent = (params.get('parentChannelId') ?? '').replace(/^0$/, '');
-  // The number of channels created in this window. It is the form's `key`, so the form is created again after
-  // each channel, and the name field gets the focus.
+  // The number of channels that the user has created in this window. It is the `key` of the form: after each
+  // channel, React creates a new form, and its name field gets the focus.
   const [made, setMade] = useState(0);
   const [changed, setChanged] = useState<Partial<ChannelFields>>({});
   // After "Create and add another", the next channel starts with these settings of the previous one.

@@ -12,7 +12,8 @@ import { formatNumber, t } from '../../texts';
 
 const oneDigit = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
 
-// The catalog ids of the running downloads, which go on while the user looks at another page.
+// The ids of the catalog items that are being downloaded. A download continues while the user looks at
+// another page.
 export const downloads = new Store<string[]>([]);
 
 interface Props {
@@ -129,8 +130,8 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
       }),
     [catalogId],
   );
-  // The progress bar replaces the button that the user has clicked. The button had the keyboard focus, so the
-  // progress bar must be able to take it over.
+  // When the user clicks the download button, this progress bar replaces the button. It can be focused, so
+  // that it can take over the keyboard focus from the button.
   return <progress tabIndex={0} aria-label={name} value={progress || undefined} />;
 }
 

@@ -72,7 +72,8 @@ function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
           name="theme"
           checked={isActive}
           onChange={() => choose(id)}
-          onClick={() => isActive && choose(id)} // a click on the active theme loads its changed files
+          // a click on the theme that is already active loads its changed files
+          onClick={() => isActive && choose(id)}
         />
         <bdi>{name}</bdi>
         {about && <bdi className="hint">{about}</bdi>}

@@ -95,7 +95,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         className={isTarget ? 'file-browser-body drop-target' : 'file-browser-body'}
         onKeyDown={onKeyDown}
         onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
-        onDragEnter={onDragOver} // a fast drop comes before the first `dragover`
+        onDragEnter={onDragOver} // a fast drop may come before the first `dragover` event
         onDragOver={onDragOver}
         onDragLeave={({ currentTarget, relatedTarget }) =>
           currentTarget.contains(relatedTarget as Node | null) || setTarget(false)

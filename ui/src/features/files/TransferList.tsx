@@ -87,7 +87,7 @@ export function timeLeft(seconds: number): string {
   return t('transfers.hours', { count: Math.ceil(seconds / 3600) });
 }
 
-// The current time, updated each second while `isWanted`.
+// Returns the current time. It is updated each second while `isWanted` is true.
 export function useNow(isWanted: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -7,7 +7,7 @@ import { formatBytes } from '../../components/words';
 import { summary, transfers } from '../../stores/transfers';
 import { TransferList, useNow } from './TransferList';
 
-const toldFor = 60_000; // milliseconds; after the last transfer, the status bar shows "done" for so long
+const toldFor = 60_000; // milliseconds for which the status bar shows "done" after the last transfer
 
 function usePassed(moment: number): boolean {
   const [, draw] = useReducer((times: number) => times + 1, 0);

@@ -28,7 +28,7 @@ export function BadgeCards() {
     read();
     request('forum:sync-badges').then(setBadges, (error: unknown) => setFailure(errorText(error)));
     return onEvent('forum:on-identity-changed', () => {
-      setFailure(''); // the forum answers again, so the old error is hidden
+      setFailure(''); // the forum can be reached again, so the old error message is removed
       read();
     });
   }, []);
@@ -102,16 +102,16 @@ interface ChosenBadgesProps {
   badges: Badge[];
   order: (badges: Badge[] | null) => void; // shows an order while the user drags; null = the old order
   choose: (badges: Badge[]) => void;
-  children: ReactNode; // the rows above the chosen badges
+  children: ReactNode; // rows that are shown above the list of chosen badges
 }
 
 // The chosen badges. The user sorts them by drag and drop, or with buttons, which the keyboard reaches, too.
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // The names of the buttons that may get the focus after the user has moved a badge. The clicked button
-  // loses the focus, because its row moves. It gets the focus back. But if it is disabled now, the button for
-  // the other direction gets the focus.
+  // When the user moves a badge with a button, its row moves, and the button loses the focus. These are the
+  // names of the buttons that may get the focus then: first the clicked button, and if it is disabled now,
+  // the button for the other direction.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

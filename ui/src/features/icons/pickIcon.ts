@@ -4,8 +4,8 @@ import { run } from '../../stores/dialogs';
 let picks = 0;
 let forget = () => {}; // cancels the previous request: there is only one window with icons
 
-// Opens the window for choosing an icon, and calls `take` with the user's choice. The icon is for the group,
-// person or channel that the page shows now, even if the page shows another one when the user chooses.
+// Opens the window for choosing an icon, and calls `take` with the chosen icon. The choice applies to the
+// group, person or channel for which the window was opened, even if the page shows another one by then.
 export function pickIcon(connectionId: string, iconId: number, take: (picked: number) => void): void {
   const source = `${window.kq.label} ${++picks}`;
   forget();

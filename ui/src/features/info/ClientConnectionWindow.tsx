@@ -11,7 +11,8 @@ const quota = (used: number, limit: number | 'unlimited'): string =>
     ? formatBytes(used)
     : t('info.peopleOf', { count: formatBytes(used), max: formatBytes(limit) });
 
-// This program reports neither its ping nor its packet loss to servers, so both are unknown for its users.
+// This program does not tell servers its ping and its packet loss. So these figures are missing for people
+// who use this program.
 const isMeasured = ({ pingMs }: ClientConnectionInfo): boolean => pingMs > 0;
 
 const kinds = ['speech', 'keepalive', 'control'] as const;

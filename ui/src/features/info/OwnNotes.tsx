@@ -5,8 +5,8 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { comeBack, talkEntries } from '../../actions/own';
 
-// Notes in the voice dock: why others do not hear the user although no microphone was muted, and buttons that
-// help.
+// Tells the user why others cannot hear them although the microphone is not muted: the user is away, or needs
+// permission to talk. Each note has buttons to change that.
 export function OwnNotes({ server }: { server: Server }) {
   const isAway = useStore(connections, ({ list }) => list.find(({ id }) => id === server.id)?.away ?? false);
   const isAwayElsewhere = useStore(connections, ({ list }) =>

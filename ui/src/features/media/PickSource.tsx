@@ -36,8 +36,8 @@ export function askWhatToShow(server: Server): void {
   });
 }
 
-// Adds new sources at the end of the list. A click on a source shares it at once, so the visible sources must
-// not move under the pointer.
+// Updates the list of screens and windows that the user can share. New ones are added at the end, so that the
+// others do not move under the pointer: a single click starts to share.
 const inPlace = (known: Source[], now: Source[]): Source[] => {
   const kept = known.flatMap(({ id }) => now.find((each) => each.id === id) ?? []);
   return [...kept, ...now.filter((each) => !kept.includes(each))];
@@ -56,8 +56,9 @@ function useClosed(): () => AbortSignal {
   return () => closing.current.signal;
 }
 
-// Returns a function that throws if somebody has moved the user to another channel while the dialog was open.
-// The user wanted to share with the people in the previous channel.
+// Returns a function that is called before something is shared. It throws an error if somebody has moved the
+// user to another channel while the dialog was open, because the user wanted to share with the people in the
+// previous channel.
 function useSamePlace({ tree }: Server): () => void {
   const place = () => tree.self.get()?.parentId;
   const known = useRef(place());
@@ -65,9 +66,9 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // If somebody has moved the user to another channel, the next click shares nothing. It only shows an
-    // error with the name of the new channel. A click after one more second shares with the people in that
-    // channel. Because of this pause, a double click shares nothing.
+    // After somebody has moved the user to another channel, the first click only shows an error with the name
+    // of that channel. One second later, a new click shares with the people in that channel. Because of this
+    // pause, a double click shares nothing.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -102,12 +103,12 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   // windows. So the shared picture is frozen while the list is visible.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // The shared picture is frozen while the list of windows is visible. But it must continue while the user
-  // works in another window. So when this window loses the focus, the list is removed. It is loaded again
-  // later.
-  // The picture continues after two animation frames, because the list has disappeared from the screen by
-  // then. A minimised window gets no animation frames, and shows the old list for a moment when it is
-  // restored. So the picture stays frozen until then.
+  // This dialog shows thumbnails of all windows, so the picture of a shared screen is frozen while they are
+  // visible. But the picture must continue while the user works in another window. So when this window loses
+  // the focus, the thumbnails are removed. They are loaded again later.
+  // The picture continues two animation frames after that, when the thumbnails have disappeared from the
+  // screen. A minimised window gets no animation frames, so the picture stays frozen until the window is
+  // restored. Otherwise viewers would see the old thumbnails for a moment.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -172,7 +173,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            disabled={busy} // changing the switch has no effect while a share is starting
+            disabled={busy} // a share that is starting would ignore the change
             onChange={setSound}
           />
           <p>{t('media.pick')}</p>
@@ -281,7 +282,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
   const begin = async () => {
     if (!(await work(expectSamePlace))) return;
     const stream = picture!;
-    preview.current.stream = null; // so that closing the dialog does not stop the shared camera
+    preview.current.stream = null; // the camera is shared now, so closing the dialog must not stop it
     if (await work(() => shareCamera(server, stream, closed()))) done();
     else show(null);
   };

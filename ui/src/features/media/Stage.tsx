@@ -59,7 +59,8 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
   );
 }
 
-// The person's current name in the tree, or else the one that came with the broadcast.
+// Returns the name of the person who shares a stream: the current name from the channel tree. If the person
+// is not in the tree, this is the name that the server has sent with the stream.
 function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): string {
   const node = useNode(server.tree, `u-${clientId}`);
   return node && isClient(node) ? node.meta.nickname : nickname;
@@ -86,8 +87,9 @@ function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: B
           <StreamView stream={one.picture} label={text} />
         </button>
       )}
-      {/* The large stream has an empty box in place of its small picture. Otherwise the buttons would move
-          when the user enlarges a stream, and the next click might stop another one. */}
+      {/* The stream that is shown large has an empty box in its row, where other streams have a small
+          picture. Otherwise the buttons would move when the user enlarges a stream, and the next click might
+          stop another one. */}
       {one?.picture && isLarge && !isOnlyOne && <div className="stage-small" />}
       <Icon size={15} aria-hidden />
       <span id={about} title={text}>
@@ -267,7 +269,7 @@ function openInWindow(picture: MediaStream, title: string): void {
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture && each.isPoppedOut)) close();
   });
-  addEventListener('pagehide', close); // the separate window cannot exist without this page
+  addEventListener('pagehide', close); // the separate window needs this page, so both close together
 }
 
 function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) {

@@ -37,7 +37,7 @@ export function StreamView({ stream, label, isMirrored, arrived }: PictureProps)
     shown.srcObject = stream;
     return () => {
       saveLastFrame(stream, shown);
-      shown.srcObject = null; // a removed element would go on drawing the stream
+      shown.srcObject = null; // otherwise the browser would go on drawing the stream into the removed element
     };
   }, [stream]);
   return (

@@ -10,7 +10,7 @@ export interface CaptureOrder {
 }
 
 export type CaptureHint =
-  | boolean // true = nobody is watching the shared picture, see `Capture.rest`
+  | boolean // true = nobody is watching, so the worker sends fewer pictures
   | 'hold' // the picture stands still from now on
   | 'go on';
 
@@ -33,8 +33,8 @@ export interface Capture {
   // A small preview of the shared picture, up to a second behind. It is a canvas, because a second `<video>`
   // would take a fifth of the whole processor time.
   preview: HTMLCanvasElement;
-  // Call this with true when nobody is watching: fewer pictures are sent then. Each call with false sends a
-  // picture at once, because there may be a new viewer.
+  // Call this with true when nobody is watching the share: it then sends fewer pictures. Each call with false
+  // sends a picture at once, because there may be a new viewer.
   rest: (isResting: boolean) => void;
   end: () => void;
 }

@@ -101,7 +101,8 @@ test('a frozen picture stands still and then goes on with the newest one, even i
     vi.advanceTimersByTime(3000);
     tell('go on');
     vi.advanceTimersByTime(1200);
-    // viewers still see the picture from before the freeze, because `meanwhile` may show something private
+    // the picture `meanwhile` arrived during the freeze and may show something private, so viewers still see
+    // the picture from before the freeze
     expect(seen()).toBe(before);
     come(0, newest);
     vi.advanceTimersByTime(500);

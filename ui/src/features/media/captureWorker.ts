@@ -46,7 +46,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
 
   let last: Picture | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let owed = 0; // how many quick repeats of the last picture are still to be sent
+  let owed = 0; // how many more times the last picture is repeated quickly
   let repeats = 0;
   let hasSound = false; // whether any sound has arrived
   const show = (picture: Picture) => {
@@ -74,7 +74,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   };
   rest = (isResting) => {
     if (isResting) {
-      // `??=` starts only one timer, even if `rest(true)` is called twice
+      // `rest(true)` may be called twice, but there must be only one timer
       resting ??= setInterval(() => confirm(1), 1000);
       return;
     }
@@ -107,9 +107,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // Freezes the picture that the viewers see, or continues with new pictures. While it is frozen, new
-  // pictures still arrive, and the newest one is kept. This one may still show what the viewers must not see.
-  // So before the picture continues, `goOn` waits up to 3 s for a newer one.
+  // Freezes the picture for the viewers, or ends the freeze. During a freeze, only the newest picture is
+  // stored. It may still show what the viewers must not see. So when the freeze ends, `goOn` waits up to 3 s
+  // for a newer picture.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;

@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // true = only one of the two limits has to be kept, `maxWidth` or `maxHeight`
+        oneSide: boolean; // true = the picture may exceed one of the limits `maxWidth` and `maxHeight`
         fps: number;
         audio: boolean;
       }>,

@@ -10,7 +10,8 @@ const mostPatience = 8;
 
 // Keeps up the frame rate of `sender` until the returned function is called.
 export function keepFrameRate(sender: RTCRtpSender): () => void {
-  let [limited, free] = [0, 0]; // number of checks in a row: with a lowered frame rate, and with the full one
+  // Both count checks in a row: `limited` those with a lowered frame rate, `free` those with the full one.
+  let [limited, free] = [0, 0];
   let patience = 1;
   let before: MediaStreamTrack | null = null;
   const look = async () => {

@@ -169,7 +169,7 @@ test('a new player of the leader goes on where the video is, and the others wait
   expect(timeNow(position())).toBeCloseTo(607, 0);
   player.close();
 
-  lead(0); // a new video
+  lead(0); // the user is the leader of a new video
   const next = play();
   next.load(4);
   second(6);

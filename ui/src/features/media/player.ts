@@ -46,8 +46,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let failedJumps = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
 
-  // Stores the new position of the user's player as the common one. With `isNews`, it is sent to the other
-  // people at once. `known` is updated, so that the player does not receive its own position as a command.
+  // Stores the position of the user's player as the common position. If `isNews` is true, the other people
+  // get it at once. `known` is updated, too: otherwise the player would get its own position back as a
+  // command.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;
     moveTo(server, isPlaying, time, isNews);
@@ -97,14 +98,14 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
 
   const look = (time: number) => {
     const now = togetherOn(server);
-    // When a player reports the end of the video, this only matters if the user is the leader. Other players
-    // may be slightly ahead and reach the end too early.
+    // The end of the video is ignored if somebody else is the leader: the user's player may be slightly
+    // ahead, and reach the end too early.
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // The first report of a player that has just been loaded. The player has to jump to the common position
-    // if somebody else is the leader, or if the user is the leader and has reloaded the page. But if the user
-    // has just started the video, the player's own position is the common one.
+    // A player that has just been loaded jumps to the common position. This is needed if somebody else is the
+    // leader, or if the user is the leader and has reloaded the page. But if the user has just started the
+    // video, the common position is taken from the player.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
@@ -127,9 +128,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** failedJumps) {
-      // The player is not at the common position, although it was told to jump there. Each failed jump
-      // doubles the wait before the next attempt, because some jumps always fail: in a live video, those
-      // beyond its end.
+      // The player did not reach the common position, so it is told to jump again. The wait doubles with each
+      // failed jump, because some jumps always fail: in a live video, those beyond its end.
       failedJumps++;
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);

@@ -47,7 +47,7 @@ class Connection {
   }
 }
 
-const size = { width: 0, height: 0 }; // of the received pictures
+const size = { width: 0, height: 0 }; // the size of the pictures that the browser receives
 const lost = vi.fn();
 const server = { id: '1' } as Server;
 const track = {} as MediaStreamTrack;
@@ -185,7 +185,8 @@ test('a server cannot make this computer contact thousands of addresses', async 
   await vi.advanceTimersByTimeAsync(1);
   expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(candidates.slice(0, 100)) });
 
-  // The server repeats the same candidate before there is a connection. The copies must not be stored.
+  // The server repeats the same ICE candidate thousands of times before it sends its first WebRTC
+  // description. Only 100 copies may be stored.
   tried.mockClear();
   Object.assign(connection, { remoteDescription: null });
   for (let i = 0; i < 5000; i++) name({ connectionId: '1', candidate: candidates[0] });

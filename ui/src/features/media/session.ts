@@ -10,7 +10,8 @@ export type Track = 'screen' | 'screen-sound' | 'camera';
 
 export interface Quality {
   bitrate: number;
-  keeps: 'size' | 'motion'; // what to keep if the bandwidth is too low for both
+  // what the track keeps if the bandwidth is too low: its picture size or its frame rate
+  keeps: 'size' | 'motion';
 }
 
 const patience = 10_000; // ms; then a missing answer or a stalled connection counts as failed
@@ -45,12 +46,13 @@ export class Session {
   private answered: ((sdp: string) => void) | null = null;
   // ICE candidates that arrived before the server's first WebRTC description
   private early: RTCIceCandidateInit[] = [];
-  private readonly candidates = new Set<string>(); // the server's addresses that may be tried
+  private readonly candidates = new Set<string>(); // the server's ICE candidates that the browser may use
   private hasWorked = false;
   private stallTimer = 0; // timer: when it ends, the stalled connection is closed
 
-  // `lost` is called when the WebRTC connection has failed, although the server itself is still connected.
-  // `ready` resolves when the previous session has been reset, if there was one. Nothing is sent before that.
+  // `lost` is called when the WebRTC connection fails although the server is still connected. `ready`
+  // resolves when the server has reset the previous WebRTC session, if there was one. This session sends
+  // nothing before that.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
@@ -125,8 +127,8 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      // The browser has refused the new quality. The track is marked as resting, so that the quality is set
-      // again when the next viewer comes.
+      // The browser has refused the new quality. The track now counts as resting, which means that it has no
+      // viewers. So the next viewer causes another attempt.
       this.resting.add(name);
       throw error;
     }
@@ -167,7 +169,7 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // stops the tracks again: a waiting call of `sendTracks` may have started them in the meantime
+      rest(); // a call of `sendTracks` that was still waiting may have started the tracks again
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
@@ -255,8 +257,8 @@ export class Session {
         this.reportFailure();
       }, patience);
     });
-    // `answer` may time out while the request below is still running. Without this line, the browser would
-    // report an "unhandled rejection" then.
+    // `answer` may time out while the request below is still running. This line keeps the browser from
+    // reporting an "unhandled rejection" then.
     answer.catch(() => {});
     try {
       let begun = () => {};

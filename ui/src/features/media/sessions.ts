@@ -38,8 +38,8 @@ function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): S
 export const hasSession = (server: Server): boolean => sessions.has(server);
 
 // `ended` is called when a server is disconnected or its tab is closed. `broken` is called when a new WebRTC
-// session has replaced a failed one, so that all streams have to start again. Its parameter `hasWorked` is
-// false if no session has worked for a while. The streams then end.
+// session has replaced a failed one. If its parameter `hasWorked` is true, all streams have to start again in
+// the new session. If it is false, no session has worked for a while, and the streams end.
 export function startSessions(ended: (server: Server) => void, broken: typeof lost): void {
   lost = broken;
   const known = new Set<Server>();

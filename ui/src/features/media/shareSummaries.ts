@@ -20,7 +20,7 @@ export interface ShareSummary {
   names: string; // the names of the viewers; '' = unknown
 }
 type Word =
-  | { ask: string; address: string } // the server on which the user wants to share something
+  | { ask: string; address: string } // the user wants to choose what to share on this server
   | { signs: ShareSummary[] }
   | { end: ShareSummary; onlySound: boolean }
   | 'what is shown?';

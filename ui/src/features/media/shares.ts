@@ -33,8 +33,8 @@ export const shares = new Store<Share[]>([]);
 export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
 const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
-// Whether a share is still running. Each change of a share creates a new `Share` object with the same video
-// stream. So the video streams are compared, and not the objects.
+// Whether a share is still running. Each change of a share creates a new `Share` object, but the video stream
+// stays the same. So this function compares the video streams.
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
@@ -133,7 +133,8 @@ let ask: (server: Server) => void = () => {}; // asks the user what to share
 // user has to choose what to share.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
   const { tree } = server;
-  // the user wants to share with the people in this channel: in another channel, the screen is not shared
+  // The user wants to share with the people in the current channel. If somebody moves the user to another
+  // channel in the meantime, nothing is shared.
   const place = tree.self.get()?.parentId;
   const expectPlace = () => {
     const now = tree.self.get()?.parentId;
@@ -173,8 +174,8 @@ async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> 
 async function send(share: Share): Promise<void> {
   const { server, video, origin, picture, sound, quality } = share;
   const session = sessionOf(server);
-  // Whether this function may continue. It may not if the user has stopped sharing, or if a new WebRTC
-  // session has replaced this one: the new session sends the share itself.
+  // Whether this function still has to start the share. It does not if the user has stopped sharing, or if a
+  // new WebRTC session has replaced this one: the share is then started in the new session.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
     // begins with the full quality, which is reduced when the server reports that nobody is watching
@@ -250,9 +251,9 @@ function stopFor(share: Share, reason: string): void {
 
 type Place = Pick<Server, 'id' | 'address'>;
 
-// The notices with a button that shares a screen or camera again. A notice is removed when the tab of its
-// server is closed. It is also removed when the user shares something again: on a shared screen, the viewers
-// could read it.
+// Notices that offer to share a screen or camera again. A notice is removed when the tab of its server is
+// closed. It is also removed when the user shares something again, because the viewers of a shared screen
+// could read the notice.
 interface Offer {
   place: Place;
   video: Share['video'];

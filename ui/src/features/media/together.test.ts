@@ -135,7 +135,7 @@ test('the video goes on while a connection is lost, with the same leader', () =>
     ends();
   }
 
-  // After each lost connection, the user waits the full time for the leader again.
+  // If the connection is lost twice, the second wait for the leader is as long as the first.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);

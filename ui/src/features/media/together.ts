@@ -29,14 +29,16 @@ export interface Together {
   hasJoined: boolean; // nothing is loaded from the video site until the user joins
   guestsMay: boolean; // the others may pause it, jump in it and choose another one
   position: Position;
-  since: number; // when the video began, by `performance.now()`; Infinity = the connection is lost
+  // When the video began or the connection came back, by `performance.now()`. Infinity = the connection is
+  // lost.
+  since: number;
 }
 
 export const together = new Store<Together[]>([]);
 export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
 
 const reportEvery = 4000; // ms
-const soon = 1000; // ms; delay before people who enter the channel are told about the video
+const soon = 1000; // ms; people who enter the channel are told about the video after this delay
 const sameMoment = 5000; // ms; if two people start a video within this time, one of the videos wins
 const patience = 30_000; // ms to wait for the leader after a lost connection
 
@@ -79,8 +81,8 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// Returns the channel that a person is in. undefined = the person has left the server, or has a new client
-// number after a reconnect. In the second case the video only continues if the person reports it again,
+// Returns the channel in which a person is. undefined = the person is not on the server, or has reconnected
+// and got a new client number. After a reconnect, the video only continues if the person reports it again,
 // because they may have ended it in the meantime.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
@@ -88,7 +90,7 @@ function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
 }
 
 // Ends the video if the user or the leader has gone to another channel. If a connection is lost, the video
-// continues at first. It also continues if the leader sends no reports, because some programs only report
+// continues at first. It also continues while the leader sends no reports, because some clients only report
 // changes.
 function followPeople(server: Server): void {
   const now = togetherOn(server);
@@ -190,8 +192,8 @@ export function letGuestsControl(server: Server, guestsMay: boolean): void {
   tell(server, 'control');
 }
 
-// Stores the position of the user's player as the common one. With `isNews`, it is sent to the other people
-// at once, and not only with the next regular report.
+// Stores the position of the user's player as the common position. If `isNews` is true, the other people get
+// it at once. Otherwise they get it with the next regular report.
 export function moveTo(server: Server, isPlaying: boolean, time: number, isNews: boolean): void {
   change(server, { position: { isPlaying, time, at: performance.now() } });
   if (isNews) tell(server, 'control');

@@ -19,7 +19,8 @@ export interface Watched {
 
 export const watched = new Store<Watched[]>([]);
 const sounds = new Map<string, PlayedSound>();
-// timers, by stream: when a timer ends and no picture has arrived, the user stops watching the stream
+// one timer for each requested stream: if no picture has arrived when it ends, the user stops watching the
+// stream
 const deadlines = new Map<string, number>();
 
 const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
@@ -65,8 +66,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // The request for the stream has failed. This no longer matters if the user has stopped watching, or if a
-    // new WebRTC session has already requested the stream again.
+    // Ignores the error if the user has stopped watching the stream, or if a new WebRTC session has already
+    // requested the stream again.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
@@ -134,8 +135,8 @@ export function setVolume(one: Watched, volume: number): void {
   replace(one, { volume });
 }
 
-// Handles a new track from the server. If the user is not watching this stream, it is refused. Otherwise the
-// browser would decode it, although nobody sees it.
+// Handles a new track from the server. If it belongs to a stream that the user is not watching, the track is
+// refused. Otherwise the browser would decode it, although nobody sees it.
 function take(server: Server, stream: string, track: MediaStreamTrack): void {
   const one = find(server, stream);
   if (!one) return quietly(sessionOf(server).leave(stream));
@@ -181,7 +182,7 @@ async function followList(server: Server): Promise<void> {
 
 export function startWatching(): void {
   onTrack(take);
-  // After the computer was asleep for long, all streams are stopped. The user may not be there.
+  // After a long sleep of the computer, all streams are stopped, because the user may not be at the computer.
   onEvent('voice:on-long-sleep', () => {
     expectedBack.clear();
     for (const { server, broadcast } of watched.get()) quietly(leave(server, broadcast));
@@ -198,14 +199,14 @@ export function startWatching(): void {
   });
 }
 
-// Called when a new WebRTC session has replaced a failed one. All streams are requested again. If the old
-// session has never worked, they end.
+// Called when a new WebRTC session has replaced a failed one. All streams are requested again. But if no
+// session has worked for a while (`hasWorked` is false), the streams end.
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
     if (of !== server || !isWatched(server, broadcast)) continue;
     if (hasWorked)
       await receive(server, broadcast).catch(() => {
-        expectBack(server, broadcast); // the connection may be lost, so the stream may return
+        expectBack(server, broadcast); // if the stream returns soon, it opens by itself
         tellEnd(broadcast);
       });
     else {

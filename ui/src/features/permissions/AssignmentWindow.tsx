@@ -61,7 +61,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   // The user's changes that the server has not confirmed yet. They are shown at once.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
   const last = useRef(Promise.resolve()); // changes run one after the other
-  const declined = useRef(0); // the group for which the user has just cancelled the dialog
+  const declined = useRef(0); // id of the group for which the user has just cancelled the dialog
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =

@@ -27,7 +27,7 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
   const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
   const first = wanted ? channels.find((channel) => channel.id === wanted) : channels[0];
   useEffect(() => {
-    if (id === null && first) show(first.id); // when the page opens, no channel is selected yet
+    if (id === null && first) show(first.id); // selects a channel when the page opens
   }, [channels, id]);
   const name = useRef(values.held.get()?.name);
   if (chosen) name.current = chosen.name;

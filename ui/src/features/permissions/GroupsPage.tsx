@@ -56,8 +56,9 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const failure = useStore(values.held, (held) => held?.failure);
   useEffect(() => {
     if (isOpening) return;
-    // Reloads the list of groups, because another administrator may have deleted one. There is no event for
-    // that. The first sign is that the group's permissions can no longer be loaded (`failure`).
+    // Reloads the list of groups, because another administrator may have deleted one. The server sends no
+    // event for that. But the permissions of a deleted group cannot be loaded, so this effect also runs when
+    // `failure` changes.
     const read = () => quietly(readGroups(server.id, target, true));
     read();
     window.addEventListener('focus', read);

@@ -32,8 +32,8 @@ export function Members({ server, group }: MembersProps) {
   const found = usePeople(server, search);
   const may = useMay(server.id);
   const box = useRef<HTMLDivElement>(null);
-  // True if the user has selected this group with the keyboard, in the list of groups. The search field must
-  // not take the focus then, so that the user can continue in the list.
+  // Whether the user has selected this group with the keyboard. The keyboard focus then stays in the list of
+  // groups, and the search field must not take it.
   const [isChoosing] = useState(() => document.querySelector('.pick-list :focus-visible') !== null);
 
   const read = async () => {

@@ -48,7 +48,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   const client = server.tree.client(`u-${wanted}`);
   const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
-    if (!person && first) run(show(first)); // when the page opens, nobody is selected yet
+    if (!person && first) run(show(first)); // selects a person when the page opens
   }, [person, people]);
   // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
   // administrator's friend to get permissions.
@@ -181,7 +181,7 @@ function useEffective(
   }>();
   const of = `${clientDatabaseId} ${channel}`;
   const [visits, setVisits] = useState(0);
-  useOnFocus(() => setVisits((count) => count + 1)); // runs when the page opens, too
+  useOnFocus(() => setVisits((count) => count + 1)); // also runs when the page opens, for the first request
   useEffect(() => {
     if (visits === 0) return;
     let isWanted = true;

@@ -19,7 +19,8 @@ interface TableProps {
   rows: Row[];
   held: Held;
   values: Values;
-  // Only for people: the permissions that result from all sources together, by permission id.
+  // Only for people: the permissions that a person has in effect, from all their groups and other sources, by
+  // permission id.
   effective?: ReadonlyMap<number, Effective>;
   nameSource?: (source: Source) => string;
 }
@@ -148,9 +149,9 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         <IconCell label={valueLabel} connectionId={values.connectionId} value={value} open={() => setValue} />
       ) : (
         <NumberCell
-          // While the user types a number, they may lose the right to change permissions. The server then
-          // refuses the number. The changed `key` makes React create a new field without the typed number.
-          // Otherwise the number would look as if it were saved.
+          // If the user loses the right to change permissions while typing a number, the server refuses the
+          // number. The field must not show it as if it were saved. So the `key` changes, and React creates a
+          // new field without the typed number.
           key={`value ${mayChange}`}
           permission={name}
           label={valueLabel}

@@ -11,7 +11,8 @@ export const askAnyway = (
     openDialog({
       title,
       text,
-      // the user may still be holding the Enter key that has saved a number, and it must not press a button
+      // the user may still be holding the Enter key with which they have saved a number, and this key must
+      // not press a button of the dialog
       followsKey: true,
       dismissed: () => answer(false),
       buttons: [

@@ -45,7 +45,8 @@ test('there is a single question before several people join a group that can cha
   await vi.waitFor(() => expect(dialogs.get()).toHaveLength(2));
   expect(added()).toBe(0);
   dialogs.get()[1]!.buttons[1]!.run!('');
-  expect([await confirmed, added()]).toEqual([true, 2]); // Ana is a member already
+  // two people were added, because Ana is a member already
+  expect([await confirmed, added()]).toEqual([true, 2]);
 
   await setMembers(server, people, group('crew'), true);
   await setMembers(server, people, group('hidden'), true);

@@ -33,11 +33,10 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
   return clientDatabaseId;
 }
 
-// Adds people to a server group (`isMember` is true) or removes them. People for whom nothing changes are
-// skipped, because the server would return an error for them. `before` is what the user's previous click has
-// requested for this group: 'all' or 'none' of the people are members. It is needed because the channel tree
-// may not show the effect of that click yet. With 'some', the channel tree decides. Resolves to false if the
-// user cancels.
+// Adds people to a server group, or removes them if `isMember` is false. People for whom nothing changes are
+// skipped, because the server would return an error for them. `before` tells who is a member so far: 'all' or
+// 'none' of the people if the user's previous click has requested that, because the channel tree may not show
+// its effect yet. With 'some', the channel tree decides. Resolves to false if the user cancels.
 export const setMembers = (
   server: Server,
   people: ClientNode[],

@@ -11,7 +11,7 @@ export type PageName = (typeof pageNames)[number];
 export interface Editing {
   server: Server;
   sections: Section[];
-  params: URLSearchParams; // what the window was opened for
+  params: URLSearchParams; // the route's parameters: which group, channel or person to show first
   filter: Store<{ search: string; onlySet: boolean }>;
   person: Store<(Person & { clientDatabaseId: number }) | null>;
   pages: Record<PageName, Values>; // each page remembers what it shows while another page is open

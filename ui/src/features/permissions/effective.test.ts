@@ -87,7 +87,7 @@ test.each<[string, Given[], number]>([
     skip: flags === 'skip',
     granted: false,
   }));
-  // A grant says who may change the permission, not whether a person has it.
+  // A grant only says who may change the permission. It is not a value that the person has.
   const grant = { ...overview[0]!, type: ownInChannel, value: 99, granted: true };
   const kinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'];
   const { value, from, all } = effectiveValues([grant, ...overview.reverse()]).get(4)!;

@@ -17,8 +17,8 @@ const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connec
 // Sorts by the group's sort number. Groups with the same number are sorted by name.
 const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNames(a.name, b.name);
 
-// The default group, which holds everybody who is in no other group: nobody is assigned to it. Undefined if
-// the user may not know it.
+// Returns the id of the default group. Everybody who is in no other group belongs to it automatically.
+// undefined = the user has no right to see this setting.
 export async function standardGroup(server: Server, target: GroupTarget): Promise<number | undefined> {
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
   return form?.[`virtualserver_default_${target}_group`];

@@ -28,7 +28,7 @@ export function riskOfGroup(name: string, permissions: string[]): string | undef
 export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
   const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    // Without the right to see the group's permissions, the user gets no warning.
+    // The user has no right to see the group's permissions, so the program cannot warn them.
     if (errorKind(error) === 'not-allowed') return [];
     throw error;
   });
@@ -66,7 +66,8 @@ export async function guestRisk(
   if (!('groupId' in subject)) return undefined;
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(
     (error: unknown) => {
-      // Without the right to see the server's default group, the user gets no warning.
+      // The user has no right to see which group is the server's default group, so the program cannot warn
+      // them.
       if (errorKind(error) === 'not-allowed') return null;
       throw error;
     },

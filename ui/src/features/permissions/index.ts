@@ -10,7 +10,8 @@ import { preloadEditor } from './preloadEditor';
 import { groupsOf } from './groups';
 import { may } from '../../stores/rights';
 
-// Loads permissions and groups in advance, so that even the first menu is complete at once.
+// Loads permissions and groups as soon as there is a connection, so that even the first menu that opens has
+// all its entries.
 connections.subscribe(() => {
   for (const { id } of connections.get().list) {
     may(id);

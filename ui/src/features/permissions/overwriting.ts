@@ -27,7 +27,8 @@ export function confirmOverwrite(name: string, conflicts: Conflict[]): Promise<b
     openDialog({
       title: name,
       text: [t('form.changedMeanwhile'), ...conflicts.map(lineOf)].join('\n'),
-      // the user may still be holding the Enter key that has saved a number, and it must not press a button
+      // the user may still be holding the Enter key with which they have saved a number, and this key must
+      // not press a button of the dialog
       followsKey: true,
       dismissed: () => answer(false),
       buttons: [

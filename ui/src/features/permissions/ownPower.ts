@@ -26,7 +26,7 @@ const powers = [
 
 export function losesOwnPower(
   { holder: { subject }, permission, before, after }: Change,
-  isOwn: boolean, // the user has the permissions of this group, channel or person
+  isOwn: boolean, // whether the permissions of this group, channel or person apply to the user
   powerOf: PowerOf,
 ): boolean {
   if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(modifyPower)) return true;
@@ -37,7 +37,7 @@ export function losesOwnPower(
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = powerOfValue(before) >= now;
   const isLess = powerOfValue(after) < now;
-  // If a server group gets a lower value, the user may not lose any power, because the highest value of all
+  // A lower value in one server group may not take any power from the user, because the highest value of all
   // their server groups counts. But a negated value always has an effect, and so has a value outside of
   // server groups.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
@@ -83,8 +83,8 @@ async function losesLastGrant(server: Server, changes: Change[]): Promise<boolea
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
-  // If the request fails, the user has to confirm the change, even if another group still gives them the
-  // grant.
+  // If the request fails, it is unknown whether another group still gives the user the grant. So the user has
+  // to confirm the change.
   const known = await sources.catch(() => []);
   const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
@@ -95,7 +95,7 @@ async function losesLastGrant(server: Server, changes: Change[]): Promise<boolea
 export function confirmChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => losesOwnPower(change, isOwn, power));
-  // `Infinity` means that the user's permissions are not loaded yet.
+  // A power of `Infinity` means that the user's permissions are not loaded yet.
   const needsGrant = !(power(ignoresPower) > 0 && power(ignoresPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;

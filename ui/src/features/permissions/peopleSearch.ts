@@ -76,7 +76,7 @@ export function usePeople(server: Server, search: string) {
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {
-    isComplete: wanted.length < 2 || others?.search === wanted, // the server has answered
+    isComplete: wanted.length < 2 || others?.search === wanted, // the server has answered the search
     people: [...there, ...remembered].slice(0, most),
     isMore:
       there.length + remembered.length > most ||

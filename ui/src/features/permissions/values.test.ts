@@ -34,7 +34,7 @@ test('clicking through fifty groups never shows the values of one under the name
   });
   for (let id = 1; id <= 50; id++) {
     values.show(group(id), `Group ${id}`);
-    // Some answers of the server arrive while the user is still clicking through the groups.
+    // The server answers some requests while the user is already selecting other groups.
     if (id % 7 === 0) answers.pop()?.();
     await new Promise((done) => setTimeout(done));
   }
@@ -68,7 +68,7 @@ test('preloaded values are shown at once, but never instead of newer ones', asyn
   expect(answers).toEqual([]);
 
   preloadValues('c1', group(6));
-  values.show(group(6), 'Admins'); // shown before the answer arrives
+  values.show(group(6), 'Admins'); // the user opens the group before its preloaded values have arrived
   await answer();
   await read();
   value = 2;
@@ -85,13 +85,13 @@ test('a change sends only the changed fields, and can be undone while another gr
   const first = { ...unset, value: 20 };
   const second = { ...first, granted: 50 };
   const changing = values.change({ holder, permission: 'i_new_power', before: unset, after: first });
-  expect(isAtWork()).toBe(true); // closing the window now does not lose the change
+  expect(isAtWork()).toBe(true); // the window stays open until the change is saved
   await changing;
   expect(isAtWork()).toBe(false);
   await values.change({ holder, permission: 'i_new_power', before: first, after: second });
   expect(sent()).toEqual(['permissions:set-value', 'permissions:set-value']);
   values.show(group(8), 'Others');
-  const taken = await Promise.all([values.undo(), values.undo()]); // two quick clicks
+  const taken = await Promise.all([values.undo(), values.undo()]); // the user undoes twice without waiting
   expect(taken.flat().map(({ holder, before }) => [holder.name, before])).toEqual([
     ['Guest', first],
     ['Guest', unset],
@@ -187,7 +187,7 @@ test('changes by another administrator are never overwritten without a question'
       before: seen,
       after: { ...seen, ...part },
     });
-  // The values on the page are now 5 s old.
+  // The page has loaded its values 5 s ago, so they may be outdated.
   vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000);
 
   await theirs(65);

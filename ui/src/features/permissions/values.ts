@@ -97,7 +97,7 @@ const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connec
 let preloaded: { of: string; asked: number; entries: Entries | null } | null = null;
 
 // Preloads the permissions that the user will probably open next. If the user opens them before the answer
-// has arrived, the answer is ignored, and they are requested again.
+// has arrived, the page sends a new request, and this answer is ignored.
 export function preloadValues(connectionId: string, subject: Subject): void {
   const mine: typeof preloaded = {
     of: keyOf(connectionId, subject),
@@ -109,7 +109,7 @@ export function preloadValues(connectionId: string, subject: Subject): void {
   quietly(answer.then((list) => (mine.entries = entriesOf(list))));
 }
 
-const freshness = 1000; // milliseconds
+const freshness = 1000; // milliseconds for which loaded permissions count as up to date
 
 export const sameSubject = (a: Subject, b?: Subject): boolean => JSON.stringify(a) === JSON.stringify(b);
 
@@ -123,8 +123,7 @@ export class Values {
   private writing = 0;
   private mustReadAgain = false;
   private asked = -Infinity;
-  // The latest permissions from the server. null after each change by the user, because they are outdated
-  // then.
+  // The latest permissions from the server. null = they have not been loaded since the user's last change.
   private latest: { subject: Subject; asked: number; entries: Entries } | null = null;
   private changed = -Infinity;
   private turn: Promise<unknown> = Promise.resolve();
@@ -238,7 +237,8 @@ export class Values {
     const { latest } = this;
     const isFresh =
       latest && sameSubject(latest.subject, subject) && performance.now() - latest.asked < freshness;
-    // If the user may not read the permissions, there is no check. They may still be allowed to change them.
+    // If the user has no right to read the permissions, conflicts cannot be found. The changes are sent
+    // anyway, because the user may still have the right to make them.
     const now = isFresh ? latest.entries : await this.readLatest(subject).catch(() => null);
     if (!now) return changes;
     const { next, conflicts } = mergeChanges(now, changes);
@@ -281,8 +281,8 @@ export class Values {
       this.showOptimistically(change);
       return 'done';
     } catch (error) {
-      // Shows the old value again. It is not loaded from the server, because the user may no longer be
-      // allowed to read it.
+      // The server has refused the change, so the page shows the old value again. This value is not loaded
+      // from the server, because the user may no longer have the right to read it.
       this.showOptimistically({ ...change, after: before });
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';

@@ -137,7 +137,8 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
 const waitsForUser = ({ enabled, running, newPermissions }: Plugin) =>
   enabled && !running && newPermissions !== undefined;
 
-// Shows no error if a plugin does not start, because the reason stands beside the plugin.
+// Waits until a plugin has started. If it does not start, there is no error message, because the page shows
+// the reason beside the plugin.
 async function start(work: Promise<unknown>): Promise<void> {
   try {
     await work;

@@ -11,7 +11,7 @@ export interface Plugin {
   starting?: true;
   canOpenUi: boolean;
   wantsDigits?: true; // it wants to receive the keys of the number pad, and the user has to agree first
-  newPermissions?: string[]; // present while the user has to agree before it starts
+  newPermissions?: string[]; // permissions that the user has to accept before the plugin's next start
   catalogId?: string;
   error?: string; // why it does not run, or what is wrong with it
   errorWords?: Words;

@@ -16,8 +16,8 @@ const words = new Map<string, TextKey>([
   ['events.connection', 'plugins.right.events.connection'],
 ]);
 
-// The texts for a plugin's permissions. Unknown permissions are ignored: a plugin could use them to show its
-// own text in this program's dialog.
+// Returns the texts that explain a plugin's permissions to the user. Unknown permissions are left out,
+// because their names come from the plugin: it could use them to show its own text in this program's dialog.
 const rightsIn = (permissions: string[]): TextKey[] => [
   ...new Set(permissions.flatMap((each) => words.get(each.trim()) ?? [])),
 ];

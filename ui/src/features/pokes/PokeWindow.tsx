@@ -43,7 +43,7 @@ export default function PokeWindow() {
     if (pokes.length > 0) {
       send('app:resize-current-window', {
         height: Math.min(420, Math.max(148, content.current!.offsetHeight + around)),
-        keepsTop: true, // otherwise this window would grow over the main window's buttons
+        keepsTop: true, // otherwise this window would also grow upwards, over the main window's buttons
       });
     }
   }, [pokes]);

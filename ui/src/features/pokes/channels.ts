@@ -20,7 +20,7 @@ declare module '../../backend/channels' {
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
-    // the poke window could not be shown, so the main window tells the user about this poke
+    // the window with pokes could not be shown, so the main window shows a notice about this poke
     'app:on-poke-waits': Poke;
   }
 }

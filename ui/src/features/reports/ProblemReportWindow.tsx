@@ -23,7 +23,8 @@ export default function ProblemReportWindow() {
       action={t('report.send')}
       busyAction={t('report.sending')}
       thanks={t('report.thanks')}
-      // The report can be sent only once the user can look at the logs that go with it.
+      // The report contains logs. It can only be sent once they are loaded, so that the user can read them
+      // first.
       isReady={hasService && !!logs}
       submit={async () => {
         if (!description.trim()) throw new Error(t('report.descriptionRequired'));

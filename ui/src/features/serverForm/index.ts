@@ -26,7 +26,8 @@ export const serverForm: Feature = {
   },
   menus: {
     server: edit,
-    // The administration menu has this entry, too, because the server's row in the tree may be far above.
+    // The administration menu has this entry, too, because the server's row may be scrolled out of view in a
+    // long channel tree.
     administration: edit,
   },
 };

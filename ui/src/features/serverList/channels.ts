@@ -1,6 +1,7 @@
 declare module '../../backend/channels' {
   interface Requests {
-    'weblist:list-servers': [null, unknown]; // the unchanged answer of an external service
+    // the list of public servers, exactly as an external service has sent it
+    'weblist:list-servers': [null, unknown];
   }
 }
 export {};

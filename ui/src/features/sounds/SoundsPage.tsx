@@ -20,7 +20,7 @@ const spokenNames = {
   speech_male: 'sounds.speechMale',
 } as const;
 
-const nobody = 'Imported'; // the author that the backend enters if a pack names none
+const nobody = 'Imported'; // the backend uses this author if a sound pack names none
 
 // The event whose sound is played as an example of a sound pack. '' = the pack is empty.
 const exampleOf = (pack?: SoundPack): string =>

@@ -17,7 +17,8 @@ declare module '../../backend/channels' {
     'soundpack:import': [null, SoundPack]; // asks the user for a file
     'soundpack:create-folder': [string, { id: string; path: string }];
     'soundpack:open-folder': [null, { path: string }];
-    // `turn`: 'next' waits until the current sound has ended, 'now' interrupts it.
+    // `turn` tells when the sound is played: 'next' = after the current sound, 'now' = at once, which
+    // interrupts the current sound.
     'voice:play-local-sound': [{ packId: string; file: string; volume: number; turn: 'next' | 'now' }, Ok];
   }
   interface Events {

@@ -49,9 +49,9 @@ export async function playSound(
   }
 }
 
-// For each event, the other events that can cause it. For example, the microphone is muted when the user
-// becomes "away". If the cause has just been announced, the event itself has no sound, because users cannot
-// understand two announcements at once.
+// For each event, the other events that may have caused it. For example, the microphone is muted when the
+// user becomes "away". If the sound of the cause was just played, the event itself has no sound, because
+// users cannot understand two announcements at once.
 const causes: Record<string, string[]> = {
   'sound.muted': ['away_activated'],
   'microphone.muted': ['away_activated'],
@@ -94,7 +94,7 @@ export function startEventSounds(): (key: string) => void {
   // Events that the user causes, such as muting. They are always announced at once, so that the last
   // announcement is always right.
   const own = /^(microphone|sound|recording\.st)/;
-  const together = 1_000; // ms in which an event is announced only once, even if fifty people leave
+  const together = 1_000; // ms in which the same event is announced only once, even if fifty people leave
   const latest = new Map<string, number>();
   const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));
   return (key) => {

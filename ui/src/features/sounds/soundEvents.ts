@@ -51,8 +51,8 @@ function followConnections(play: Play): void {
   onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
     const before = states.get(id);
     states.set(id, state);
-    // `before` is unknown if the connection already existed when the page was loaded. The page then learns
-    // its state for the first time, and plays no sound.
+    // The previous state is unknown if the connection already existed when the page was loaded. The first
+    // event then only tells the current state, so there is no sound.
     if (!before || state === before) return;
     if (state === 'connected') play('connection.connected');
     else if (state === 'error' && before === 'connecting') play('connection.refused');
@@ -64,7 +64,8 @@ function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
   let place: string | null = null;
   // Each server has its own mute switches. When the user activates another server's tab, the switches change,
-  // but the user has not muted or unmuted anything. So `before` is updated first, and there is no sound.
+  // but the user has not muted or unmuted anything. So `before` takes over that server's switches, and no
+  // sound is played.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
     if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;
@@ -99,7 +100,7 @@ function followRecordings(play: Play): void {
     isOn = !isOn;
     play(isOn ? 'recording.started' : 'recording.stopped');
   });
-  // By server: the user's channel if somebody else is recording there, else ''.
+  // For each server: the id of the user's channel while another person is recording there, otherwise ''.
   const known = new WeakMap<Server, string>();
   const look = ({ connectionId }: { connectionId: string }) =>
     runThrottled(() => {

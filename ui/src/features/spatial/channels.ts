@@ -23,7 +23,7 @@ export interface PluginScene {
   pluginLocked: true;
   enabled: boolean;
   plugins: string[]; // the names of the plugins that control the places
-  connectionId: string; // the server on which the people of `clients` are; '' = none
+  connectionId: string; // the server of the people in `clients`; '' = no server
   listener: Pose & { yawDeg: number };
   clients: { clientId: number; pose: Pose & { alive: boolean | null } }[];
 }

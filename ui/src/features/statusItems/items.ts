@@ -34,7 +34,8 @@ export function chooseItems(): void {
 
 export type Quality = 'good' | 'fair' | 'poor';
 
-// How good a conversation feels: a delay disturbs less than missing words.
+// How good a connection is for a conversation. Lost packets disturb more than a delay, because words are
+// missing.
 export function qualityOf(pingMs: number, lossPercent: number): Quality {
   if (pingMs > 300 || lossPercent > 5) return 'poor';
   return pingMs > 120 || lossPercent > 1 ? 'fair' : 'good';

@@ -28,7 +28,8 @@ const withNewBuild = (status: UpdateStatus): UpdateStatus =>
 export default function UpdaterWindow() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   const [log, setLog] = useState<string[]>([]);
-  // true = the user has started the installation in this window, and not in another one
+  // Whether the user has started the installation in this window. It may also have been started in another
+  // one.
   const [isOwn, setOwn] = useState(false);
   const [failure, setFailure] = useState('');
   const refresh = () => {
@@ -38,8 +39,8 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      // During an installation this page requests the status again and again. Each time, the phase is
-      // "checking" for a moment. The page ignores that and keeps showing the previous status.
+      // During an installation, this page requests the status again and again. Each time, the backend first
+      // reports the phase "checking". The page ignores that and keeps showing the previous status.
       onEvent('updater:on-status', (now) =>
         setStatus((before) =>
           now.phase === 'checking' && before?.canUpdate === false ? before : withNewBuild(now),
@@ -50,8 +51,8 @@ export default function UpdaterWindow() {
     refresh();
     return () => ends.forEach((end) => end());
   }, []);
-  // True if another window has started an installation, until the new version starts. This window gets no
-  // event at the end of the installation, so it polls the status.
+  // True from the moment when another window has started an installation until the new version starts. This
+  // window gets no event when the installation ends, so it requests the status every 5 s.
   const isOld = status?.canUpdate === false && !isOwn;
   const isInstalled =
     typeof status?.installation === 'object' && status.installation.key === 'updater.startAnew';

@@ -32,7 +32,8 @@ declare module '../../backend/channels' {
     'updater:on-status': UpdateStatus;
     'updater:on-progress': UpdateProgress;
     'updater:on-log': { type: string; message: string };
-    // The end of an update. A failure is only sent if the window that started the update is closed.
+    // The setup of the new version has started (`ok`), or the update has failed. A failure is only sent if
+    // the window that started the update is closed. Otherwise that window shows the error.
     'updater:on-finish': { ok: boolean; words?: Words };
   }
 }
