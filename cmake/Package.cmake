@@ -14,10 +14,10 @@ set(CPACK_DEBIAN_PACKAGE_SECTION net)
 # apt compares version numbers to find updates. So the version contains the build time, for a newer build of
 # the same version, and the number of the Debian release, for an upgrade to the next Debian.
 set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
-# These packages are listed because CPack only detects linked libraries: the browser's process, Qt's image
-# formats and translations, and programs that Talvori KQ starts. libpipewire is linked, but has a new name on
-# Debian 13. Its new name stands before its old one, so that apt replaces the library when a user upgrades
-# from Debian 12. Otherwise apt would remove Talvori KQ.
+# CPack only detects the packages of linked libraries. So this list has the other packages that the program
+# needs: the browser's process, Qt's image formats and translations, and programs that Talvori KQ starts.
+# libpipewire is linked, but its package has a new name on Debian 13. The new name stands first, so that apt
+# replaces the old package when a user upgrades from Debian 12. Otherwise apt would remove Talvori KQ.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \
 openssl, pkexec, xdg-utils, libpipewire-0.3-0t64 | libpipewire-0.3-0")

@@ -7,7 +7,7 @@ target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-
 target_include_directories(kq_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 
 set(KQ_DEBUG_INFO 1 CACHE STRING "What debuggers see: 1 = functions and lines, 2 = variables, too")
-set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # empty, because this file sets all flags itself
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # removes CMake's default flags, because this file sets all flags
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
     add_compile_options(-O2 -g${KQ_DEBUG_INFO} -DNDEBUG)
@@ -23,9 +23,10 @@ else()
 endif()
 
 # Precompiled headers: the headers that nearly every file includes are compiled only once. With -fpch-codegen,
-# that also compiles their inline functions, and --gc-sections removes the unused ones from each program. The
-# result contains no timestamps, so that ccache recognises it. All files must be compiled with the same
-# options as these headers: with -pthread, and with -fPIC, which Qt needs.
+# their inline functions are compiled only once, too, and --gc-sections removes the unused ones from each
+# program. With -fno-pch-timestamp, the result contains no timestamps, so that ccache recognises it. The
+# compiler only accepts these headers in files with the same options. So all files are compiled with -pthread,
+# and with -fPIC, which Qt needs.
 add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
 add_link_options(LINKER:--gc-sections)
 function(kq_common_headers name)
@@ -114,7 +115,8 @@ function(kq_test name)
     set(headers kq_test_headers)
     if(CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests/(features|session)")
         set(headers kq_feature_test_headers)
-        list(APPEND TEST_USES connection features/windows)  # `TestProgram` uses these rooms
+        # `TestProgram`, which these tests use, needs these libraries
+        list(APPEND TEST_USES connection features/windows)
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")
     list(TRANSFORM TEST_USES PREPEND kq_)
@@ -122,7 +124,7 @@ function(kq_test name)
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES})
     target_compile_options(test_${name} PRIVATE ${test_options})
-    # These libraries are linked first. Several libraries contain copies of the same template code, for
+    # Link our precompiled headers before GTest. Libraries can contain copies of the same template code, for
     # example of shared_ptr, and the linker uses the first copy. Only our own copy is instrumented by the
     # sanitizers.
     kq_use_common_headers(test_${name} ${headers})

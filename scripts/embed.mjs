@@ -23,7 +23,8 @@ async function pack(file) {
   const content = readFileSync(file);
   const packed = join(store, createHash('sha256').update(content).digest('hex'));
   if (!existsSync(packed)) {
-    // The highest compression level would take a minute for the sounds, and make the file only a sixth smaller.
+    // Sounds are compressed less than other files. The highest level would take a minute for them, and make the
+    // result only a sixth smaller.
     const quality = file.endsWith('.wav') ? 5 : 11;
     writeFileSync(packed, await compress(content, {
       params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length, [constants.BROTLI_PARAM_QUALITY]: quality },

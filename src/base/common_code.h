@@ -11,8 +11,9 @@
 // never called.
 namespace kq::common_code {
 
-// Uses a string literal as a key and as a value. In C++, literals of different lengths have different types,
-// so each length needs its own copy of the template code.
+// Uses a string literal as a key and as a value in JSON, so that the compiler generates the template code for
+// that. Literals of different lengths have different types in C++, so each length needs its own copy of the
+// code.
 template <std::size_t size>
 void text_in_json(const char (&text)[size]) {
     Json object{{text, text}};

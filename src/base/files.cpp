@@ -30,9 +30,9 @@ struct Descriptor {
     }
 };
 
-// Keeps the content of a damaged file under a second name, which ends with ".damaged-" and the time. The file
-// also keeps its first name until a new version is written. If the disk is full, there may never be a new
-// version.
+// Gives a damaged file a second name, which ends with ".damaged-" and the time, so that its content is kept.
+// The file also keeps its first name until a new version replaces it: if the disk is full, there may never be
+// a new version.
 Result<fs::path> keep_aside(const fs::path& file) {
     auto seconds =
         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());

@@ -24,8 +24,9 @@ constexpr std::int64_t left_for_settings = 100 << 20;
 // it. Only the user can read the file.
 Result<> write_file(const fs::path& file, std::string_view content);
 
-// Like `write_file`, but for a setting whose default is the safe choice, such as "off". If the disk is full,
-// the file is deleted, because it would still contain the old choice.
+// Like `write_file`, but for a setting whose default is the safe choice, such as "off". If the new choice
+// cannot be written, for example because the disk is full, the file is deleted. Then the default is used, and
+// not the old choice.
 Result<> write_or_remove(const fs::path& file, std::string_view content);
 
 // Stores a choice as an empty file: the choice is "yes" if the file exists. An empty file can be created even

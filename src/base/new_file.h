@@ -46,7 +46,7 @@ class NewFile {
         : place(std::move(place)), unfinished(std::move(unfinished)), file(file), has_name(has_name) {}
 
     fs::path place, unfinished;
-    int file;       // -1 = finished, or moved to another `NewFile`
+    int file;       // file descriptor; -1 = finished, or moved to another `NewFile`
     bool has_name;  // whether the file already has the name `unfinished`
 };
 

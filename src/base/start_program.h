@@ -10,7 +10,7 @@
 namespace kq {
 
 struct Streams {
-    int in = -1, out = -1, errors = -1;  // -1 = /dev/null
+    int in = -1, out = -1, errors = -1;  // file descriptors; -1 = /dev/null
 };
 
 // Starts a program that keeps running if this one ends. It inherits only `streams`, and none of our other

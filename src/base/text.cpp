@@ -61,7 +61,8 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();  // Qt removes a byte-order mark
+    // empty for a byte-order mark, because Qt removes it
+    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();
     return first.isEmpty() ? 0 : first.front();
 }
 

@@ -93,9 +93,9 @@ std::vector<std::pair<std::string_view, std::string_view>> texts_in(const WordVa
     return texts;
 }
 
-// Replaces the placeholders of a text by their values. `isolates` is for languages that are written from
-// right to left. Names and addresses in such a text often run from left to right, so Unicode marks around
-// each value keep its direction.
+// Replaces the placeholders of a text by their values. `isolates` is true for languages that are written from
+// right to left. Names and addresses in such a text often run from left to right. So Unicode marks are added
+// around each value, which keep its direction.
 std::string fill(std::string_view rest, Values values, bool isolates) {
     std::string result;
     for (;;) {

@@ -19,7 +19,8 @@ class ChannelPasswords {
     // again to join the channel or to use its files. Call this for every request before it is sent. Call the
     // returned function when the server has answered.
     std::function<void(bool accepted)> fill_in(Request& request);
-    // Call this when the server reports a channel that the user has created.
+    // Call this when the server reports a channel that the user has created. The channel has an id now, so
+    // its password, if any, is stored under this id.
     void created(const PropertyMap& channel);
 
     // Call this if the user has entered a channel with this password while connecting.
@@ -28,7 +29,7 @@ class ChannelPasswords {
   private:
     std::map<std::string, std::string> known;  // by channel id
     std::map<std::pair<std::string, std::string>, std::string>
-        wanted;  // new channels have no id yet, so their passwords are stored by parent and name
+        wanted;  // passwords of new channels, which have no id yet; by parent and name
 };
 
 }  // namespace kq

@@ -25,13 +25,14 @@ namespace kq {
 namespace {
 
 constexpr seconds request_limit(12);  // timeout for each answer during the login
-// Timeout for a list, which begins again with each new piece of it. On a slow line, a list of thousands of
-// people takes minutes. If the line is lost, the connection ends by itself.
+// Timeout for the next piece of a list during the login. There is no short timeout for the whole list: on a
+// slow line, a list of thousands of people takes minutes. If the line is lost, the connection ends by itself.
 constexpr seconds list_limit(60);
 constexpr std::chrono::minutes longest_list(10);
 constexpr seconds first_delay(1);     // back-off before a new attempt; it doubles until a login succeeds
 constexpr seconds longest_delay(30);  // the longest back-off
-// give up if this many connections in a row have ended directly after the login
+// Some servers disconnect the user directly after each login. If this happens so many times in a row, the
+// program gives up.
 constexpr int most_drops = 60;
 // A new tab takes the microphone from the tab on which the user was talking. If the new tab has not logged in
 // after this time, the previous tab gets the microphone back. Some networks need several seconds to start, so
@@ -108,10 +109,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Signal left;
     std::stop_source stop;          // stops the search for a key offset with a higher security level
     std::string network;            // the network's state at the last check, see `connections.network`
-    std::int64_t last_channel = 0;  // the user's channel before the connection was lost
-    // These two remember the channel that the user wanted to join at the first login, and the user's channel
-    // before the connection was lost. They stay the same if the server refuses the channel, while
-    // `options.default_channel` and `last_channel` are then cleared.
+    std::int64_t last_channel = 0;  // the channel to join after a reconnect; 0 = none
+    // `wished_channel` is the channel that the user wanted to join at the first login. `left_channel` is the
+    // user's channel before the connection was lost. If the server refuses the channel, these two stay the
+    // same, while `options.default_channel` and `last_channel` are cleared.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
@@ -121,7 +122,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
 Task<> Connection::run() {
     tab->outgoing.set_reader([this](Outgoing item) { take(std::move(item)); });
-    tab->of<ChannelPasswords>() = {};  // the tab may have been connected to another server before
+    // forget the passwords for the server to which this tab was connected before
+    tab->of<ChannelPasswords>() = {};
     auto& session = tab->session;
     bool level_raised = false;
     int attempts = 0, drops = 0;
@@ -226,8 +228,8 @@ void Connection::take(Outgoing item) {
     wire->send(std::move(*request), std::move(answered));
 }
 
-// If the user changes the server's password, this gives the new password to all tabs for this server. Each of
-// them needs it to log in again after a lost connection.
+// If the user changes the server's password, this stores the new password for all tabs with this server. Each
+// tab needs it to log in again after a lost connection.
 OpenRequests::Answered Connection::remember_new_password(const Request& request) {
     auto password =
         std::ranges::find(request.params, "virtualserver_password", &Parameters::value_type::first);
@@ -367,9 +369,9 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user's old connection may keep them out of their channel. After a lost connection, the server
-// still counts the old one for a while, and it may take up the last free place in the channel. This ends
-// after some minutes. If the user is then still logged in a second time, that is another computer.
+// Whether the user may be kept out of their channel by their own old connection. After a lost connection, the
+// server still counts the old one for some minutes, and it may take up the last free place in the channel. If
+// the user is still logged in twice after that time, the second login is from another computer.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -464,8 +466,8 @@ Task<> Connection::read_server() {
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
-    // Do not publish the channels yet: the pages get them together with the people. Otherwise they would get
-    // the tree twice.
+    // Do not send the channels to the pages yet. They are sent together with the people, because the pages
+    // would otherwise get the whole tree twice.
     session.channels.assign(channel_rows);
     auto client_rows = CO_TRY(co_await wait_for_answer(clients, "clientlist", list_limit));
     apply_client_list(*tab, client_rows);

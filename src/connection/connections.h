@@ -59,8 +59,8 @@ struct Connections {
     std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver, NobodyThere)>
         open_socket;
 
-    // Called before each login with a forum identity, because the identity from the last login is no longer
-    // valid.
+    // Gets the user's forum identity. Called before each login that shows it, because the identity from the
+    // last login is no longer valid.
     std::function<boost::asio::awaitable<ForumIdentity>()> forum_identity =
         []() -> boost::asio::awaitable<ForumIdentity> { co_return ForumIdentity(); };
 
@@ -74,7 +74,8 @@ struct Connections {
     // called every second; its result changes when the computer changes its network
     std::function<std::string()> network = network_state;
 
-    // Whether pages still have to process many events. Until they have, the server's commands wait.
+    // Whether the pages have fallen behind, because they still have to process many events. Meanwhile,
+    // commands from the server have to wait.
     std::function<bool()> pages_are_behind = [] { return false; };
 
     int open_wires = 0;

@@ -14,8 +14,9 @@ Result<> change(const fs::path& data_dir, std::string_view name, const std::func
     return {};
 }
 
-// "voice.example.org" and "voice.example.org:9987" can be two different servers. If an address has no port,
-// the domain's SRV record can name another port.
+// Returns the name under which a server's key is stored. "voice.example.org" and "voice.example.org:9987"
+// have different names, because they can be two different servers: if an address has no port, the domain's
+// SRV record can name another port.
 std::string entry_name(std::string_view address) {
     return ascii_lower(srv_domain(address).value_or(with_port(address)));
 }

@@ -10,12 +10,14 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds slice(4);        // the longest time to process commands before other tasks can run
-constexpr milliseconds pause(5);        // pause before the next command if the pages are behind
+constexpr milliseconds slice(4);  // the longest time to process commands before other tasks can run
+// pause before the next command while the pages still have many events to process
+constexpr milliseconds pause(5);
 constexpr milliseconds farewell(2500);  // how long to wait until the server has received the logout
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // limit for commands of the server that still wait
-// If a server keeps the pages busy for this long, and with this much data, the program disconnects. Otherwise
-// the pages would not react to the user.
+// The limit for a server that sends more than the pages can process. If they have been busy for this long,
+// and with this much data, the program disconnects from the server. Otherwise the pages would not react to
+// the user.
 constexpr seconds longest_flood(10);
 constexpr std::size_t least_flood = 4 << 20;
 
@@ -82,7 +84,8 @@ Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::
     return self;
 }
 
-// Call this after each call of `wire`. It sends the datagrams and handles what has arrived.
+// Call this after each function call on `wire`, which has no socket of its own. This function sends the new
+// datagrams, and handles what has arrived.
 void LiveWire::exchange() {
     auto output = wire.take_output();
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
@@ -113,7 +116,7 @@ Task<> LiveWire::serve() {
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
-        if (has_commands())  // pause, so that other tasks and the pages can run
+        if (has_commands())  // lets other tasks run, and waits for the pages if they are too slow
             co_await runtime.sleep_for(connections.pages_are_behind() ? pause : milliseconds(0));
         else
             co_await work.wait(std::min(wake_at, give_up));
@@ -172,7 +175,8 @@ void LiveWire::route_commands() {
 void LiveWire::route(const Command& command) {
     if (command.name == "error") log_refusal(command);
     requests.take(command);
-    // This is not a typing error: the protocol writes these two names differently.
+    // The two names differ by one letter ("identity", "indentity"). This is not a typing error: the protocol
+    // has these names.
     if (command.name == "handshakeidentityproof" && !forum_proof.empty())
         send(Request{.command = "handshakeindentityproof", .params = {{"proof", forum_proof}}});
     handle_notification(*tab, command);
@@ -228,8 +232,8 @@ void LiveWire::send(Request request, OpenRequests::Answered answered) {
 
 void LiveWire::send(VoicePacket packet) {
     if (ended) return;
-    // The user begins to talk, so count the packets from zero. The last packet of the previous speech
-    // normally resets the counter. But it is missing if the user muted the microphone while talking.
+    // The user begins to talk, so count the packets from zero. Normally, the last packet of a speech resets
+    // the counter. But there is no last packet if the user has muted the microphone while talking.
     if (packet.starts_spurt) frames_in_spurt = 0;
     // Several packets are marked as the beginning of speech, because the first one may be lost.
     packet.sequence = voice_sequence++;

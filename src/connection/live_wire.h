@@ -16,8 +16,8 @@ constexpr std::string_view flood = "flood";
 }  // namespace failure
 
 // The connection of a tab to its server. Datagrams, requests and voice packets are handled at once and in
-// order, so that none is lost while a task waits. Only the server's commands go through a queue. They change
-// the session, and a long list of them must not delay the voice.
+// order, so that none is lost while a task waits. Only commands from the server wait in a queue, because a
+// long list of them must not delay the voice.
 class LiveWire {
   public:
     static Result<std::shared_ptr<LiveWire>> open(Connections& connections, std::shared_ptr<Tab> tab,
@@ -72,11 +72,11 @@ class LiveWire {
     std::deque<std::string> texts;  // commands from the server that are not parsed yet
     std::deque<Command> commands;   // parsed commands that are still waiting
     std::size_t waiting_bytes = 0;  // size of `texts`
-    // Since when the pages have been too slow for the server's commands, and how many bytes of commands were
-    // parsed since then. `busy_since` is empty when no command is waiting.
+    // Since when the server has been sending commands faster than the pages can process them, and how many
+    // bytes of commands were parsed since then. `busy_since` is empty when no command is waiting.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
-    // why the server has closed the connection; its last commands may still be waiting
+    // Why the connection was closed. Commands that the server has sent before may still be waiting.
     std::optional<Error> closed;
     std::optional<Error> ended;
     bool opened = false;

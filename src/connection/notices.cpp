@@ -81,9 +81,10 @@ void set_tab_state(Tab& tab, TabState state, Error error) {
         session.error_time = unix_milliseconds();
     session.state = state;
     session.error = std::move(error);
-    if (tab.is_closed()) return;  // another tab may already have the same id
-    // Forget who is talking, and the numbers of their last voice packets. After the next login, these numbers
-    // may start at any value.
+    // do not publish the state of a closed tab, because a new tab may already have the same id
+    if (tab.is_closed()) return;
+    // Forget who is talking, and the sequence numbers of their last voice packets. After the next login, the
+    // sequence numbers may start at any value.
     if (!session.is_connected()) {
         session.talking.clear();
         session.whispering.clear();
@@ -101,10 +102,10 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // If this tab has never logged in, the previous tab may get the microphone back. In all other cases,
-    // people on the previous tab could suddenly hear the user, who does not expect that: they may have been
-    // kicked in the middle of a sentence, or have waited for the login for a long time. The previous tab then
-    // stays muted, even when the user closes this tab.
+    // If this tab has never logged in, the tab on which the user talked before may get the microphone back.
+    // In all other cases that tab stays muted, even when the user closes this one. Otherwise people there
+    // could suddenly hear the user, who does not expect that: they may have been kicked in the middle of a
+    // sentence, or have waited for the login for a long time.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
-// if more requests than this are open, those whose callers no longer wait are dropped
+// If more requests than this are open, those are dropped whose callers no longer wait for the answer.
 constexpr std::size_t most_open = 2000;
 
 // Returns the number of the request that a line answers, or 0 if the line has no return code of ours.
@@ -90,8 +90,8 @@ void OpenRequests::take(const Command& command) {
         }
     } else {
         if (number) return;  // the caller no longer waits for this answer
-        // The server answers in order. So a row without a return code belongs to the oldest request to which
-        // it fits.
+        // This row has no return code. The server answers in order, so the row belongs to the oldest open
+        // request that such a row can answer.
         bool nameless = command.name.contains('=');
         request = std::ranges::find_if(requests, [&](auto& each) {
             auto& open = each.second;
@@ -118,8 +118,9 @@ void OpenRequests::complete(Requests::iterator request, const PropertyMap& error
     open.answered(!prop_i64(error, "id"));
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(read_error(error)))
                                           : CommandReply(std::move(open.rows)));
-    // The server answers in order, so it will not answer requests that are older than this one. Drop them if
-    // their callers no longer wait. Otherwise they would get rows that belong to later requests.
+    // The server answers in order, so it will not answer any request that is older than this one. Drop the
+    // older requests whose callers no longer wait. Otherwise they would get rows that belong to later
+    // requests.
     drop_abandoned(request);
     forget(request);
 }

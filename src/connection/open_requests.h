@@ -40,7 +40,7 @@ class OpenRequests {
         ReplySender<CommandReply> reply;
         Answered answered;
         std::vector<PropertyMap> rows;
-        bool has_codes;         // if true, rows without a return code are events and no answer
+        bool has_codes;         // the rows of the answer have return codes; rows without one are events
         std::size_t bytes = 0;  // the approximate memory of its rows
     };
     using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in the return code
@@ -54,8 +54,8 @@ class OpenRequests {
     void drop_abandoned(Requests::iterator end);
 };
 
-// Returns all properties of a row in an answer. If the row does not begin with a command name, the parser has
-// taken its first "key=value" for the name. This function adds that property to the others again.
+// Returns all properties of a row in an answer. Some rows do not begin with a command name. The parser then
+// takes their first "key=value" for the name, and this function adds it to the properties again.
 PropertyMap answer_row(const Command& command);
 
 }  // namespace kq

@@ -30,7 +30,7 @@ std::optional<std::string> unpack(const PackedFile& file) {
         std::size_t no_room = 0;
         result = BrotliDecoderDecompressStream(decoder, &left, &next, &no_room, nullptr, nullptr);
         while (BrotliDecoderHasMoreOutput(decoder)) {
-            std::size_t size = 0;  // 0 = take all bytes that are decoded so far
+            std::size_t size = 0;  // 0 = take all decoded bytes; is then set to their number
             auto* piece = BrotliDecoderTakeOutput(decoder, &size);
             content.append(reinterpret_cast<const char*>(piece), size);
         }

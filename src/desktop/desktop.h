@@ -27,7 +27,7 @@ struct Position {
 
 struct WindowOptions {
     std::string label;  // the window's unique name, like "settings"
-    PageWorld world;    // what the window's page may do
+    PageWorld world;    // the rights of the window's page
     std::string page;   // a URL, or a path within the world's origin like "index.html#/settings"
     std::string title;
     Size size;
@@ -41,7 +41,7 @@ struct WindowOptions {
     bool minimizable = true;
     bool resizable = true;     // whether the user can resize the window
     std::string owner;         // label of the parent window; empty = none
-    bool stays_awake = false;  // the browser does not slow down the hidden page
+    bool stays_awake = false;  // the browser does not throttle the page while the window is hidden
     bool comes_back = true;    // the page is loaded again after a crash
 
     // If set, the page may call `window.open` with the URL `kq.popouts`, and write into the new window. The
@@ -73,7 +73,7 @@ struct WindowEvent {
         resized,
         moved,
         shown,
-        hidden,  // not if the window is minimised
+        hidden,  // not sent if the window is minimised
         focused,
         lost_focus,
         close_requested,  // only for windows with `keep_on_close`; all others close by themselves
@@ -195,8 +195,8 @@ class Desktop {
 
     // Opens a new window. If that fails, the error is the system's text.
     virtual Task<> open_window(WindowOptions options) = 0;
-    // From now on, a hidden page of this world is always preloaded, so that the next window of this world
-    // opens at once.
+    // From now on, one hidden page with the rights of this world is always preloaded, so that the next window
+    // with these rights opens at once.
     virtual void keep_page_ready(PageWorld world) = 0;
     virtual void change_window(std::string label, WindowChange change) = 0;
     virtual void close_window(std::string label) = 0;  // does not ask the user

@@ -137,7 +137,8 @@ export const isMoment = (at: number): boolean => Math.abs(at) <= 8.64e15;
 
 export function formatDate(at: number, style: keyof typeof dateStyles): string {
   if (!isMoment(at)) return '–';
-  const zone = new Date().getTimezoneOffset(); // a format keeps the time zone in which it was created
+  // part of the cache key, because a date format keeps the time zone in which it was created
+  const zone = new Date().getTimezoneOffset();
   return (dateFormats[`${language} ${style} ${zone}`] ??= new Intl.DateTimeFormat(
     locale(),
     dateStyles[style],
@@ -173,8 +174,8 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions): 
 export const percent = (value: number): string =>
   value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
 
-// Sorts "Room 2" before "Room 10". Created once for each language, since that takes as long as many
-// comparisons.
+// Compares names so that "Room 2" comes before "Room 10". The collator is kept until the language changes,
+// because creating one takes as long as many comparisons.
 const createCollator = () => new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
 let alphabet = createCollator();
 export const compareNames = (a: string, b: string): number => alphabet.compare(a, b);

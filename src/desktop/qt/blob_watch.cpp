@@ -37,10 +37,10 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // Do not close the browser's list of Blobs while it is loading, because this count would be lost.
-        // There may never be another one: a count only starts when the memory of this process grows. When the
-        // memory for Blobs is full, the browser stores further Blobs on the disk, and this process no longer
-        // grows.
+        // Do not close the browser's list of Blobs while it is loading, because this count would be lost, and
+        // there may never be another one. A count only starts when the memory of this process grows. But when
+        // the memory for Blobs is full, the browser stores further Blobs on the disk, and this process no
+        // longer grows.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });

@@ -124,10 +124,10 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     return dialog;
 }
 
-// Deletes a file dialog, but only when it is not reading a folder. Otherwise the destructor of Qt's dialog
-// would wait for that folder. On a network share that does not answer, that could block all windows for
-// minutes. The dialog reads its folders one after the other. So this function makes it read a small local
-// folder last, and then deletes the dialog.
+// Deletes a file dialog as soon as it is not reading a folder. Its destructor would wait for the folder, and
+// if that is on a network share that does not answer, all windows could be blocked for minutes. The dialog
+// reads its folders one after the other. So this function makes it read a small local folder last, and then
+// deletes the dialog.
 void delete_when_idle(QFileDialog* dialog) {
     const QString last = "/proc/self/task";
     auto* list = dialog->findChild<QFileSystemModel*>();  // null for a native dialog of the desktop
@@ -219,8 +219,8 @@ QPalette Dialogs::colours_for(const Window* owner) const {
 void Dialogs::prepare(QDialog& dialog, const Window* owner) const {
     follow_writing_direction();
     dialog.setPalette(colours_for(owner));
-    // If a dialog belongs to a hidden window, windows of the same world that are always on top would cover
-    // it. So the dialog is always on top, too.
+    // If a dialog belongs to a hidden window, it could be covered by other windows that are always on top,
+    // for example those of the same plugin. So the dialog is always on top, too.
     auto covers = [&](auto& each) {
         const Window& window = *each.second;
         return window.world().name == owner->world().name && window.isVisible() &&

@@ -28,7 +28,7 @@ constexpr qsizetype most_weight = 3 << 20;
 constexpr rlim_t most_memory = rlim_t(2) << 30;
 constexpr int most_lines = 600;  // lines in the log per minute; our own pages have no limit
 constexpr qsizetype longest_line = 4000;
-// the browser's error if a page may not load something from the user's own network
+// the browser's error code if a page was not allowed to load something from the user's own network
 constexpr int local_network_refused = -385;
 // Rate limit per minute for links that lead out of a page's world. Our own pages have no limit.
 constexpr int most_links = 60;

@@ -131,7 +131,8 @@ export function run(work: Promise<unknown>): void {
   work.catch((error: unknown) => showNotice(errorText(error), true, wayOut(error)));
 }
 
-// The button for a notice about this error, if the user can do something about it.
+// Returns the button for the notice that shows this error. If the error is about the user's identity, the
+// button opens the window with the identities. Other errors have no button.
 export const wayOut = (error: unknown): Notice['action'] =>
   errorKind(error) === 'identity'
     ? { label: t('menu.profiles'), run: () => run(request('app:open-profiles-window')) }

@@ -18,8 +18,8 @@ test('only what the user has changed is sent, whatever others change in the mean
   editing.change({ topic: 'News', password: '', powers: { ...form().powers!, join: 50 } });
   expect(editing.changes()).toEqual({ name: 'Lobby', password: '', powers: { join: 50 } });
 
-  // The server has saved the new name, but not the new power. In the meantime, somebody else has changed
-  // other values.
+  // The user has saved the form, but the server has accepted only the new name and not the new power to join.
+  // Somebody else has changed the topic and the power to modify.
   server = { name: 'Lobby', topic: 'Latest', powers: { join: 5, modify: 9 } };
   await editing.load();
   expect(form()).toEqual({ name: 'Lobby', topic: 'Latest', password: '', powers: { join: 50, modify: 9 } });

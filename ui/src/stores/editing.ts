@@ -109,8 +109,9 @@ export class Editing<T extends object> {
   }
 }
 
-// Detects conflicts for a single text. Call the returned function before saving. It fails if somebody else
-// has changed the text, but only once per change: if the user saves again, their text wins.
+// Detects if two people edit the same text. Call the returned function before saving. It fails if somebody
+// else has changed the text meanwhile, but only once for each change: if the user saves again, their text
+// wins.
 export function conflictCheck(field: string, before: string, read: () => Promise<string>) {
   let seen = before;
   return async (mine: string): Promise<void> => {

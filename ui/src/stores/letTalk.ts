@@ -4,7 +4,9 @@ import { voice } from './voice';
 
 const answered = 60_000; // ms; after this time the user no longer expects an answer to their request to talk
 
-const settling = 2_000; // ms until a server has given the user their rights in a new channel
+// ms; if the user gets the right to talk so soon after entering a channel, nobody has given it to them: they
+// have it because of the channel
+const settling = 2_000;
 
 const asked = new WeakMap<Server, number>(); // when the user last asked for the right to talk, by server
 export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());

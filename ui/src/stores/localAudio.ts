@@ -1,8 +1,8 @@
 import { send } from '../backend/backend';
 import { type LocalAudio, settings } from './settings';
 
-// The volume at which the user hears somebody is stored by the person's unique id. The backend applies it to
-// the client number that the person has at the moment.
+// The user can choose how loud they hear each person. This is stored by the person's unique id, because their
+// client number changes with each login. The backend applies it to the current client number.
 
 const usual: LocalAudio = { volume: 100, muted: false };
 

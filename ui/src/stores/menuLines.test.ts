@@ -55,8 +55,8 @@ test('the permissions of the last login do not count after it', async () => {
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
   backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'reconnecting' });
   expect(may('c1', ban)).toBe(true);
-  // After the reconnect, the server has sent the permissions before the login was complete. It does not send
-  // them again.
+  // During the reconnect, the server has sent the permissions before the login was complete. It does not send
+  // them again, so the page must load them after the login.
   backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'connected' });
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
 });
@@ -89,8 +89,8 @@ test("actions that only the channel denies are named, until somebody changes the
   await vi.waitFor(() => expect(lines()).toEqual([]));
   change({ [kick]: 50 });
   await vi.waitFor(() => expect(lines()).toEqual(['Kick …']));
-  // The user enters a channel where they may do everything. Later somebody changes their groups, and the
-  // channel has nothing to do with that.
+  // The user enters another channel. Their permissions change only some time later. So the channel is not the
+  // reason: somebody has changed the user's groups.
   goTo('ch-8');
   later();
   change({ [ban]: 1 });

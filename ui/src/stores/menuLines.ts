@@ -3,11 +3,11 @@ import { namesText, t } from '../texts';
 import { may, mayElsewhere } from './rights';
 import { serverById } from './servers';
 
-// A line of the menu bar's menus or of a context menu. '-' is a separator.
+// A line of a menu in the menu bar, or of a context menu. In a list of lines, '-' is a separator.
 export interface MenuEntry {
   label: string;
   icon?: RemoteIcon; // only shown in context menus
-  checked?: boolean; // if this is set at all, the line is a switch
+  checked?: boolean; // true = ticked; undefined = the line is no switch
   keys?: string; // in the menu bar: the keyboard shortcut, like 'ctrl+f8'
   repeats?: boolean; // runs again and again while its keys are held
   disabled?: boolean;
@@ -17,8 +17,8 @@ export interface MenuEntry {
 }
 export type MenuEntries = (MenuEntry | '-')[];
 
-// The hint that the user may not do something in their current channel. It has the channel's name, because
-// the user may have selected another channel.
+// The hint that the user may not do something in the channel that they are in. It names this channel, because
+// another one may be selected in the tree.
 export function notHereText(connectionId: string, what: string): string {
   const tree = serverById(connectionId)?.tree;
   return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });

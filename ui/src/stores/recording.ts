@@ -7,7 +7,8 @@ import { connections, serverById, tabName } from './servers';
 import { changeSettings, settings } from './settings';
 import { Store } from './store';
 
-// The running recording: when it began and when it is full, by `performance.now()`, which nobody can set.
+// When the running recording began, and when it will be full. Both times are from `performance.now()`, which
+// does not change if somebody sets the computer's clock.
 export const recording = new Store<{ since: number; until: number } | null>(null);
 let whenFull: ReturnType<typeof setTimeout> | undefined;
 
@@ -127,7 +128,8 @@ const isWaiting = async () => (await request('voice:is-recording')).waiting;
 
 async function store(): Promise<void> {
   if (!(await isWaiting())) return;
-  // The local time as "2026-12-28-15-04-05". The Swedish format is close to that.
+  // The local time for the file name, as "2026-12-28-15-04-05". The Swedish format is "2026-12-28 15:04:05",
+  // so only the space and the colons have to be replaced.
   const now = new Date().toLocaleString('sv').slice(0, 19).replace(/[ :]/g, '-');
   try {
     const path = await request('app:show-save-dialog', {
@@ -154,7 +156,8 @@ function askWhereTo(reason = ''): void {
     title: t('recording.waiting'),
     text: reason,
     isUnasked: true,
-    // The dialog does not open again while the recording is being stored. If storing fails, it does.
+    // If the user closes this dialog without an answer, it opens again. But while the recording is being
+    // stored, it stays closed. It then only opens again if storing fails.
     dismissed: () => run(isWaiting().then((waits) => void (waits && storing === 0 && askWhereTo(reason)))),
     buttons: [
       {

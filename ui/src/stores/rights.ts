@@ -10,8 +10,8 @@ export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // ms; collects changes, since the server sends each permission in its own message
-// If the user's permissions change within this time after they have entered a channel, the channel is the
-// cause. Later changes have another cause. In milliseconds.
+// Milliseconds. If the user's permissions change so soon after they have entered a channel, the new channel
+// is the reason. If they change later, somebody has changed the user's groups.
 const afterMove = 2_000;
 
 export type PowerOf = (permission: string) => number;
@@ -44,8 +44,8 @@ class Own {
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  // Whether the user had one of these permissions when they were in another channel. Channels that were
-  // deleted since do not count. Channels where the user had another channel group do not count either,
+  // Whether the user had one of these permissions in another channel that they have visited. Channels that
+  // were deleted since are ignored. Channels where the user had another channel group are ignored, too,
   // because the permission may have come from that group.
   mayElsewhere: May = (...anyOf) => {
     const tree = serverById(this.connectionId)?.tree;
@@ -91,8 +91,8 @@ class Own {
     this.powerOf = powerBy(own.values, names);
     this.followMoves();
     const may = mayBy(own.values, names);
-    // The user's permissions have changed. If they have not just entered another channel, somebody has
-    // changed their groups. This also affects their permissions in other channels, so the stored ones are
+    // The user's permissions have changed. If the user has not just entered a channel, somebody has changed
+    // their groups. Then their permissions in other channels may also be different, so the stored ones are
     // deleted.
     if (performance.now() - this.movedAt > afterMove) this.inChannels.clear();
     const group = serverById(this.connectionId)?.tree.self.get()?.meta.channelGroup;

@@ -28,7 +28,7 @@ export interface TreeView {
   current: string | null;
 }
 
-// The scroll position of the channel tree, with the rows that were visible then.
+// The scroll position of the channel tree, with all rows that the tree had at that time.
 interface TreePlace {
   rows: TreeRow[];
   top: number;
@@ -38,17 +38,19 @@ interface TreePlace {
 // Everything the pages know of one connection.
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
-  treePlace: TreePlace | null = null; // kept until the tree shows this server again
-  channelsAtSelection: ReadonlyMap<string, string> = new Map(); // by the id of the selected person
+  treePlace: TreePlace | null = null; // scroll position from when the user left this server's tab
+  // channel where the user last saw each selected person
+  channelsAtSelection: ReadonlyMap<string, string> = new Map();
   // The row to which the tree has to scroll, set by `reveal`.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
-  // The ids of the visible rows of the tree; null = this window has no tree.
+  // The ids of the rows that are visible in the channel tree. null = this window does not show the tree.
   readonly visibleRowIds = new Store<ReadonlySet<string> | null>(null);
   readonly isWatching = new Store(false); // whether the user is watching a video from this server
-  // The channel that the user is joining on their own: there is no notice when they arrive.
+  // The channel that the user has chosen to join. If they get into another channel instead, somebody has
+  // moved them, and a notice tells them so.
   joining = '';
-  // The user has just moved a person to another channel by the menu: the ids of the person and the channel,
-  // with a space between them. The tree then scrolls to that person.
+  // Set when the user has moved a person to another channel by the menu: the ids of the person and the
+  // channel, with a space between them. The tree then scrolls to that person.
   sent = '';
   moved = ''; // the message that tells who has moved the user, and why
   readonly status: Store<ServerStatus>;
@@ -66,9 +68,9 @@ export class Server {
     this.tree.self.subscribe(() => this.followMove());
   }
 
-  // Stores the state of the connection and the error text. A text such as "banned for 10 minutes" is changed,
-  // so that it names the time when the ban ends. This time is calculated from `errorTime`, when the error
-  // occurred, because the backend may send the same text again much later.
+  // Stores the state of the connection and its error text. If the text is like "banned for 10 minutes", it is
+  // changed to name the time when the ban ends. The time is calculated from `errorTime`, when the error
+  // occurred, because the backend may send the same error again much later.
   follow(state: ConnectionState, words: Words, errorTime?: number): void {
     this.status.change({ state, error: withEndOfBan(words, errorTime) });
   }
@@ -93,17 +95,17 @@ export class Server {
     if (current && !this.tree.get(current)) this.treeView.change({ current: '' });
   }
 
-  // Whether a channel was deleted. False if this is unknown: on servers with too many channels, the tree has
-  // only some of them.
+  // Whether a channel was deleted. If a server has too many channels, the tree shows only some of them. A
+  // channel that is missing in the tree may then still exist, so the result is false.
   isGone(channel: string): boolean {
     const { state, info } = this.status.get();
     const knowsAll = state === 'connected' && this.tree.self.get() && info?.hasAllChannels !== false;
     return Boolean(knowsAll && channel.startsWith('ch-') && !this.tree.get(channel));
   }
 
-  // If a channel was deleted, its draft becomes an undelivered message. This does not apply to the channel
-  // that the user is in: they may still be writing, and the server will move them to another channel in a
-  // moment.
+  // If a channel was deleted, the unsent draft for it is shown as an undelivered message. The draft for the
+  // user's own channel stays a draft: the user may still be writing, and the server will soon move them to
+  // another channel.
   giveUpDrafts(): void {
     for (const id of [...this.chat.drafts.keys()]) {
       if (id === this.chat.channel || !this.isGone(id)) continue;
@@ -163,8 +165,8 @@ export function serverAt(id: string, address: string): Server | undefined {
   return server?.address === address ? server : undefined;
 }
 
-// Whether the user sees this window and types into it. On a busy machine a window that was just hidden may
-// still seem to have the focus.
+// Whether the user sees this window and types into it. `document.hasFocus()` alone is not enough: on a busy
+// machine it may still be true when the window was just hidden.
 export const isWatched = (): boolean => document.hasFocus() && !document.hidden;
 
 // Whether the user is looking at this conversation right now.

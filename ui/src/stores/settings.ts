@@ -26,12 +26,13 @@ export interface Settings {
   lastAddresses: string[]; // the latest first
   // A hash of the welcome text that the user has closed, by the server's address.
   greetingsRead: Record<string, number>;
-  accountShownAt: string[]; // the `lastAddresses` where the user has shown the forum account
+  accountShownAt: string[]; // those of `lastAddresses` whose servers may see the user's forum account
   people: Record<string, LocalAudio>; // by unique id
   pushToTalkKey: string;
   hotkeys: Binding[];
   whisperHolds: WhisperHold[];
-  desktopShortcuts: boolean; // whether the desktop handles the hotkeys if programs cannot
+  // use the desktop's global shortcuts if the program itself gets no keys in the background
+  desktopShortcuts: boolean;
   recordingExplained: boolean;
   activityExplained: boolean;
   loadsPreviews: boolean; // load previews of links and pictures in messages without asking
@@ -116,8 +117,8 @@ export function readSettings(stored: object): Settings {
   };
 }
 
-// While a changed setting is on its way to the backend, events from the backend are ignored. They may contain
-// the old value and would undo the user's change.
+// The number of requests with changed settings that the backend has not answered yet. Until it has, settings
+// that arrive in events are ignored: they may contain the old value and would undo the user's change.
 let onTheirWay = 0;
 const take = (preferences: object) => void (onTheirWay || settings.set(readSettings(preferences)));
 

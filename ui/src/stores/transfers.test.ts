@@ -43,7 +43,8 @@ test('each file is in the list once, whether the answer or the event comes first
   transfers.take(progress({}));
   expect(shown(transfers)).toEqual(['a running', 'c waiting', 'b waiting']);
 
-  // The backend's last event may come before the answer to the request or after it. Both orders are tested.
+  // The backend can report a failed transfer twice: in an event and in its answer to the request. Either can
+  // come first, so both orders are tested.
   transfers.take(progress({ status: 'error', words: 'full' }));
   ends.a!(new Error('full'));
   await all[0];

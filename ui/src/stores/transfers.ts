@@ -45,9 +45,9 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    // When the user starts a transfer, `carryOut` adds a temporary entry to the list. Now the backend reports
-    // the transfer for the first time, and the temporary entry is removed. It may already show an error, if
-    // the answer to the request came before this event.
+    // When the user starts a transfer, `carryOut` adds a temporary entry to the list. The backend's first
+    // event about this transfer replaces that entry. If the answer to the request came before the event, the
+    // temporary entry may already show an error.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);

@@ -16,7 +16,7 @@ test.each<[Partial<VoiceState>, string]>([
   [{ pushToTalk: true, pttHeld: true }, 'open'],
   [{ muted: true, pushToTalk: true }, 'muted'],
   [{ muted: true, deafened: true }, 'deafened'],
-  // The active server hears nothing, but somebody on another server hears every word.
+  // The server in the active tab does not hear the user, but a server in another tab does.
   [{ micElsewhereActive: true }, 'elsewhere'],
   [
     { micElsewhereActive: true, talking: true, whisperReaches: { clientIds: [2], channelIds: [] } },
@@ -35,7 +35,8 @@ test.each([
   [{}, { front: false, behind: true }, 'offline'],
   [{ micElsewhereActive: true }, { front: false, behind: true }, 'elsewhere'],
   [{ micElsewhereActive: true }, { front: false, behind: false }, 'offline'],
-  // The connection to the other server is being restored, and it hears the user as soon as it is back.
+  // The microphone is on for a server in another tab. The connection to that server was lost and is being
+  // restored. As soon as it works again, people there hear the user.
   [{ micElsewhereActive: true }, { front: true, behind: false }, 'elsewhere'],
   [{}, { front: true, behind: true }, 'open'],
   [{}, { front: true, behind: false, isSilenced: true }, 'idle'],

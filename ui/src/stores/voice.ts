@@ -47,8 +47,8 @@ const audience = ({
 
 const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
 
-// The state of the microphone, as the window shows it. `front`: the server in the active tab is connected.
-// `behind`: a server in another tab is connected.
+// Returns the state of the microphone, as the window shows it. `front` tells whether the server in the active
+// tab is connected, and `behind` whether a server in any other tab is.
 export function microphoneStatus(
   state: VoiceState | null,
   // `isSilenced`: the user may not talk in their channel

@@ -13,7 +13,8 @@ test('colours, radii and gaps are tokens, and every token in use is defined', ()
   const own = /#[0-9a-f]{3,8}\b|(rgb|hsl)a?\(|(radius|gap): [^;]*\d(px|%|em)/g;
   for (const { path, text } of all) {
     if (!path.endsWith('tokens.css')) expect(text.match(own), path).toBeNull();
-    // Tokens with a fallback value in `var()` are not checked: the pages set them by script.
+    // Each token that a page uses must be defined somewhere. Tokens with a fallback value in `var()` are not
+    // checked, because scripts set them while the program runs.
     const unknown = [...text.matchAll(/var\((--[\w-]+)\)/g)].filter(
       ([, name]) => !all.some((each) => each.text.includes(`${name}:`)),
     );

@@ -7,7 +7,7 @@ import { Avatar } from '../../components/pictures/Avatar';
 
 // A cache of people's avatars on a server. People who have left keep their avatars beside their messages.
 interface Faces {
-  shape: number; // version of the tree from which `ids` was built
+  shape: number; // version of the channel tree for which `ids` is valid
   ids: Map<string, string>; // tree node of each person on the server, by unique id
   hashes: Map<string, string | null>;
 }

@@ -29,7 +29,8 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  // includes the address, because the same tab may later connect to another server
+  // The tab's id alone does not identify the server, because the same tab may later connect to another
+  // address.
   const place = `${server.id} ${server.address}`;
   const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
   // Scrolls to the active tab when the window becomes narrower.
@@ -129,7 +130,7 @@ interface ChatTabProps {
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
-  const known = useRef(''); // keeps the channel's name while the server is disconnected
+  const known = useRef(''); // the channel's last known name, shown while the server is disconnected
   known.current = useConversationName(server, id, conversation) || known.current;
   // A tab becomes wider when it gets an unread message or a longer name. This is delayed while the user moves
   // the pointer over the tabs. Otherwise they might click the wrong tab and write to the wrong person.

@@ -11,13 +11,13 @@ import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; the receivers cut off the rest of a message
 // Commands that start a private message in other programs, such as "/msg". Users might type them here by
-// habit.
+// habit. Here the text would be sent to everybody in the conversation, so the user has to confirm it.
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
 const longestAfterSearch = 3_000; // milliseconds between the search for a person and the first typed letter
 
 // The server whose message field was removed while the user was typing, for example because somebody has
-// moved them to another channel. The next message field of this server then takes the focus, so that the user
-// can continue.
+// moved them to another channel. When this server has a new message field, it takes the focus, so that the
+// user can go on typing.
 let interrupted: Server | null = null;
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
@@ -95,9 +95,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   function send(): void {
     if (!canSend) return;
     // If somebody has moved the user to another channel while they were writing, the message may be meant for
-    // the people in the previous channel. So the user has to confirm it before it is sent. Only an older
-    // draft for the new channel needs no confirmation, if the user has not changed it and has nothing unsent
-    // in the previous channel.
+    // the people in the previous channel. So the user has to confirm it before it is sent. There is one
+    // exception: an older draft for the new channel that the user has not changed, if nothing is unsent in
+    // the previous channel.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));

@@ -49,7 +49,8 @@ export function Find({
   text: string;
   conversation?: Conversation;
 }) {
-  // The key of the current match. Its index would change when new messages arrive.
+  // The key of the message that is the current match. Its index in the results would change when new messages
+  // arrive.
   const shown = useRef<number | null>(null);
   const [, draw] = useReducer((n: number) => n + 1, 0);
   const isFound = searchFor(text);

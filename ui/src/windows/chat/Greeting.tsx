@@ -48,7 +48,8 @@ export function Greeting({ server }: { server: Server }) {
   );
 }
 
-// Moves notices below the welcome message, so that they do not cover it.
+// Stores where the welcome message ends, in `--greeting-end`. Notices are shown below that position, so that
+// they do not cover the message.
 function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): void {
   useEffect(() => {
     if (!isShown) return;
@@ -57,7 +58,7 @@ function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): 
       style.setProperty('--greeting-end', `${box.current?.getBoundingClientRect().bottom ?? 0}px`),
     );
     look.observe(box.current!);
-    // The welcome message also moves when the size of the chat changes. So the chat is observed, too.
+    // The welcome message also moves when the chat gets another size, so observe the size of the chat, too.
     look.observe(box.current!.parentElement!);
     return () => {
       look.disconnect();

@@ -7,7 +7,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 interface Partners {
-  shape: number; // version of the tree from which `ids` was built
+  shape: number; // version of the channel tree for which `ids` is valid
   ids: Map<string, string>; // tree node of each person on the server, by the id of their private conversation
 }
 const partners = new WeakMap<ChannelTree, Partners>();
@@ -38,8 +38,9 @@ export function useAbsentPartner(server: Server, id: string): { uid: string; nam
   return { uid, name: conversationName(server, id, server.chat.state.get().conversations[id]) };
 }
 
-// The partner in a private conversation, or undefined if they are offline. They are found by the
-// conversation's id: on some servers, unique ids cannot be decoded from it.
+// Returns the partner in a private conversation, or undefined if they are offline. On some servers, the
+// partner's unique id cannot be decoded from the conversation's id. So this function calculates the id that a
+// conversation with each person on the server has, and searches for this one.
 function partnerOf({ tree }: Server, conversation: string): ClientNode | undefined {
   const shape = tree.shape.get();
   let known = partners.get(tree);

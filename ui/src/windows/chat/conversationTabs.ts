@@ -6,9 +6,9 @@ export const tabId = (id: string): string => `chat-${id}`;
 const pause = 5_000; // milliseconds; closing twice within this time may be a mistake
 let closed: { server: Server; at: number } | null = null;
 
-// Whether the user has closed a private conversation with the keyboard in the last few seconds. If none is
-// open any more, the same keys disconnect from the server. The user may have pressed them once too often, so
-// they are asked before that.
+// Whether the user has closed a private conversation with the keyboard in the last few seconds. If no private
+// conversation is open, the same shortcut disconnects from the server. The user may have pressed it once too
+// often, so the program asks them before it disconnects.
 export function isClosingConversations(server: Server): boolean {
   const isClosing = closed?.server === server && performance.now() - closed.at < pause;
   closed = null;

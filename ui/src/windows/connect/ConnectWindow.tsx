@@ -10,13 +10,13 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  // True if a failed attempt to connect to another server has ended the connection in the active tab. The tab
-  // of a third server may be active now. So further attempts open a new tab. Otherwise they would disconnect
-  // the third server, too.
+  // True if a failed attempt to connect has replaced the server in the active tab. That tab was then closed,
+  // so the tab of another server may be active now. Further attempts open a new tab, because they would
+  // otherwise disconnect that server, too.
   const hasTakenPlace = useRef(false);
 
-  // Connects. If that fails, the user can try again in this window. So the tab of the failed attempt is
-  // closed, because it would show the same form.
+  // Connects. If that fails, this window stays open, so that the user can try again. The tab of the failed
+  // attempt is closed, because the main window would show the same form there.
   async function connect(payload: ConnectPayload): Promise<void> {
     const before = payload.newTab ? undefined : await inFront();
     try {

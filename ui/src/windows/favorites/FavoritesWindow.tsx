@@ -29,9 +29,9 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // Call this before the list of favourites is loaded again. If the list was empty, the window shows a form
-  // for the first favourite. When the new list has favourites, the form would disappear. So if the user has
-  // filled in something, this keeps the form open.
+  // Keeps the form for the first favourite open if the user has filled in something. The window shows this
+  // form while the list of favourites is empty. When the list is loaded again and has favourites, the form
+  // would disappear. So call this function before the list is loaded.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();
@@ -67,7 +67,8 @@ export default function FavoritesWindow() {
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
     bookmarks.set(now);
-    show(changed.id || (now.at(-1)?.id ?? null)); // a new favourite has no id before it is saved
+    // a new favourite gets its id when it is saved, and is the last in the list
+    show(changed.id || (now.at(-1)?.id ?? null));
   }
 
   return (

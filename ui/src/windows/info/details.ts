@@ -10,7 +10,8 @@ export interface Details {
   channel?: ChannelInfo | null;
 }
 
-const rest = 250; // milliseconds; skips nodes that the user only passes with the arrow keys
+// milliseconds until the details are loaded, because the user may only pass a node with the arrow keys
+const rest = 250;
 const pause = 30_000;
 
 // Loads the details of a node and calls `take` with them, and again after each change. The returned function
@@ -40,7 +41,8 @@ export function follow(server: Server, id: string, take: (details: Details) => v
       tell({ user: await request('connection:refresh-user-info', { connectionId, userId: id }) });
     }
   };
-  // Selects the node again after each login, because the backend only reports changes of the selected node.
+  // The backend only reports changes of the selected node. So it is told after each login which node is
+  // selected.
   const begin = () => {
     if (isConnected === (server.status.get().state === 'connected')) return;
     isConnected = !isConnected;

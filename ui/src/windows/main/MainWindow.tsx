@@ -43,8 +43,8 @@ const noStatus = new Store<ServerStatus | null>(null);
 const no = new Store(false);
 const noTreeView = new Store<TreeView | null>(null);
 
-// When the user begins to watch a stream, the info panel is hidden, so that the stream has more space. When
-// they select something else in the channel tree, the panel appears again.
+// While the user watches a stream, the info panel is hidden, so that the stream has more space. The panel
+// appears again when the user selects something else in the channel tree.
 function useMakesRoom(server: Server | null): boolean {
   const isWatching = useStore(server?.isWatching ?? no);
   const selected = useStore<TreeView | null, unknown>(

@@ -115,8 +115,8 @@ function FavoriteButton({ bookmark }: { bookmark: Bookmark }) {
     <button
       className="kq-btn"
       title={bookmark.address}
-      // The second click of a double click is ignored. It could open a second tab, because the first may not
-      // exist yet.
+      // Ignores the second click of a double click. It could open a second tab for the same server, because
+      // the tab of the first click may not exist yet.
       onClick={({ detail }) => detail < 2 && run(connectFavorite(bookmark))}
     >
       <Star size={14} />

@@ -25,7 +25,8 @@ function announceVisitorsOn({ tree }: Server): () => void {
   return tree.shape.subscribe(() => {
     const before = last;
     last = look();
-    if (last.channel !== before.channel) return; // the user has changed the channel
+    // the user has entered another channel, so the people there are no new visitors
+    if (last.channel !== before.channel) return;
     const missing = (from: Map<string, string>, others: Map<string, string>) =>
       [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);
     const come = missing(last.names, before.names);

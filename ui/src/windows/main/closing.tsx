@@ -51,10 +51,9 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // `windows` has the titles of all windows with something that the user would lose. The main window is in
-    // this list if it has a form with unsaved input, but also if there are unread messages or a recording.
-    // The dialog mentions messages and recordings in their own lines. So without such a form, the main window
-    // is removed from the list.
+    // `windows` has the titles of all windows with something that the user would lose. For the main window,
+    // this can be a form with unsaved input, unread messages or a recording. The dialog has separate lines
+    // for messages and recordings. So the main window stays in the list only if it has such a form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;
@@ -96,7 +95,8 @@ export function watchQuitQuestion(): void {
     });
     if (forUpdate) ofUpdate = dialogs.get().at(-1);
   });
-  // After a reload of the page, the dialog is gone. So the backend is told that the user has cancelled.
+  // If the page was reloaded, the dialog "quit the program?" has disappeared, but the backend may still wait
+  // for an answer. So tell it that the user has cancelled.
   send('app:confirm-quit', {});
 }
 

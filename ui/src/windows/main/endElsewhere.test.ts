@@ -14,7 +14,7 @@ test.each(['connects again', 'closes the tab'])('the notice of a kick goes once 
   const follow = (state: string) =>
     backend.emit('connection:on-state-changed', { connectionId: 'c2', state } as never);
 
-  // The backend sends the message first, and then the new state of the tab.
+  // The backend first sends the reason for the disconnect, and then the new state of the tab.
   showEndElsewhere(serverById('c2')!, 'Harbour: kicked');
   for (const state of ['connected', 'disconnected', 'connecting']) follow(state);
   expect(notices.get()).toHaveLength(1);

@@ -58,8 +58,8 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-wanted', ({ connectionId }) => disconnect(connectionId));
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
-  // The backend reports only once that data could not be saved, and the settings window may cover the main
-  // window. So the notice stays until the user closes it.
+  // This notice stays until the user closes it. The backend reports only once that data could not be saved,
+  // and the settings window may cover the notice at that moment.
   onEvent('app:on-data-unsaved', ({ words }) => showNotice(say(words), true, undefined, true));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('connection:on-favorites-held', () =>
@@ -90,7 +90,7 @@ const mostHostMessages = 3; // for each server in a day
 const day = 86_400_000; // ms
 
 function watchHostMessages(): void {
-  // For each server address: the messages that were shown, and when.
+  // The messages of each server that the user has already seen, with the time; by the server's address.
   const told = new Map<string, Map<string, number>>();
   onEvent('connection:on-server-info-changed', ({ serverInfo }) => {
     const { hostMessage, hostMessageMode, name, address } = serverInfo;
@@ -126,8 +126,8 @@ function askConnectLink(link: ConnectLink): void {
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsByPath(server.tree, link.defaultChannel) : [];
-  // No channel has the name that is in the link, or several channels have it. `goToChannel` then shows an
-  // error instead of the dialog.
+  // The link names a channel, but no channel has this name, or several have it. So the user is not asked
+  // whether to join: `goToChannel` shows an error.
   if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel);
   const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;
@@ -155,9 +155,9 @@ function serverWithUser(link: ConnectLink): Server | undefined {
 
 async function followLink(link: ConnectLink): Promise<void> {
   const server = serverWithUser(link);
-  // If the link has only an address and a channel, and a tab is already connecting there, no second tab is
-  // needed. `connectFavorite` looks for such a tab. A link with a nickname, key or password always starts a
-  // new connection.
+  // If the link has only an address and a channel, use `connectFavorite`. It opens no second tab if one is
+  // already connecting to the same address. A link with a nickname, key or password always starts a new
+  // connection.
   const isPlain = !link.nickname && !link.privilegeKey && !link.channelPassword;
   if (!server) return (isPlain ? connectFavorite : connect)(payloadOf(link));
   await activateServer(server.id);
@@ -165,7 +165,8 @@ async function followLink(link: ConnectLink): Promise<void> {
 }
 
 function watchConnectLinks(): void {
-  // The backend returns each link only once, so a reload of the page does not ask again.
+  // The backend returns each link only once. So if this page is reloaded, the user is not asked about the
+  // same link again.
   const fetchLink = () =>
     quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
   onEvent('app:on-connect-url', fetchLink);

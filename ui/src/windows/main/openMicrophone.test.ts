@@ -107,7 +107,8 @@ test('users who have forgotten their open microphone are notified when others he
   await pass(1);
   expect(shown.splice(0)).toHaveLength(1);
 
-  // The computer has slept for eight hours. The connection still seems to work for a moment, but it is lost.
+  // The computer has slept for eight hours. The connection was lost meanwhile, but the program still shows it
+  // as connected for a moment.
   hear({ pushToTalk: false });
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   come('connected');

@@ -24,8 +24,9 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
-// The shortest time in ms between two notifications that the user has not seen. Otherwise a server could
-// cause many, by taking away the right to talk and giving it back.
+// The shortest time in ms between two notifications, as long as the user has not returned to the window.
+// Without this limit, a server could cause many notifications, by taking away the right to talk and giving it
+// back.
 const pause = 60_000;
 let toldAt = -Infinity;
 async function tellOfLeave(): Promise<void> {
@@ -99,7 +100,8 @@ function tellAfterAbsence(): void {
   setInterval(look, forgotten / 10);
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
-    // after a sleep, a lost connection may seem to work for a moment; this restores the previous time
+    // After the computer has slept, a lost connection may still count as connected for a moment. This has
+    // replaced the time when the server was last connected by the current time. So restore the old time.
     if (!isBack) there.set(id, last);
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();

@@ -21,8 +21,8 @@ const told = new Map<Server, number>();
 // people there can see, such as a shared screen. This covers all servers, because the microphone may be on
 // for a server in the background.
 export function watchOwnPlaces(): void {
-  // After a login, the program may enter a channel for the user, for example the one in a link. For each
-  // server, this function tells whether the channel may take the focus then: only if the user has neither
+  // After a login, the program may enter a channel for the user, for example the one in a link. The functions
+  // in this map tell whether the channel may then take the focus. It may do so only if the user has neither
   // typed nor left the window since they started to connect.
   const followed = new WeakMap<Server, ReturnType<typeof trackWaiting>>();
   const follow = () => {

@@ -36,8 +36,8 @@ test('messages from hundreds of people do not open hundreds of notifications', a
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Friend'));
   expect(shown).toHaveLength(21);
 
-  // With too many conversations, new messages are only in the event log. When the user returns to the window,
-  // they count as read, so that the next message causes a notification again.
+  // If there are too many conversations, a new message is only shown in the event log. It counts as read when
+  // the user returns to the window. So the next message causes a notification again.
   const { chat } = servers.serverById('c1')!;
   await vi.waitFor(() => expect(chat.state.get().privates).toHaveLength(20));
   for (const id of chat.state.get().privates) chat.open(id);

@@ -18,9 +18,9 @@ interface Told {
 // task bar is not visible, a desktop notification appears, one for each person until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
-  // When the window gets the focus, closes the notifications about messages that the user has read.
-  // `runThrottled` delays this until new messages are in their conversation. Messages that are only in the
-  // event log count as read.
+  // When the window gets the focus, closes the notifications about messages that the user has read. New
+  // messages appear in their conversations with a short delay, and `runThrottled` waits for that. Messages
+  // that are only in the event log count as read.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => runThrottled(look));
   onEvent('chat:on-message', (message) => {
@@ -36,8 +36,9 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    // True once the message is in its conversation and counts as unread. Before that, the conversation has no
-    // unread messages either, but the user has not read this one.
+    // Becomes true when the new message is in its conversation and counts as unread. If the conversation has
+    // no unread messages later, the user has read this one. Before that, it may have none only because the
+    // new message is not in it yet.
     let wasUnread = false;
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();
@@ -57,8 +58,8 @@ export function tellMessages(): void {
       if (!told.has(conversation)) return shown.close(); // the message was read in the meantime
       notice = shown;
       notice.onclick = () => {
-        // Closes the notification at once. Otherwise it would stay until the message is read, and the message
-        // may not even be in its conversation yet.
+        // A click on the notification closes it at once. Otherwise it would stay until the message is read,
+        // and the message may not even be in its conversation yet.
         end();
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);

@@ -19,7 +19,8 @@ export function useShortcuts(
     const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
-      // `passOnKeys` has forwarded this key from a video's own window, where menu shortcuts do not work
+      // Ignores keys from a video's own window. `passOnKeys` forwards them to this page for the hotkeys, but
+      // menu shortcuts must not work there, because the user does not see the menus.
       if (!event.isTrusted) return;
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
@@ -61,8 +62,8 @@ export function useShortcuts(
   }, []);
 }
 
-// All keys that the user has assigned, such as push-to-talk. With Alt or F10 for push-to-talk, the menu bar
-// must not open each time the user talks.
+// The keys that the user has chosen for push-to-talk, hotkeys and whispering. They have priority over the
+// menus: if Alt or F10 is the push-to-talk key, the menu bar must not open each time the user talks.
 function ownKeys(): string[] {
   const { pushToTalkKey, hotkeys, whisperHolds } = settings.get();
   return [pushToTalkKey, ...[...hotkeys, ...whisperHolds].map(({ binding }) => binding)];

@@ -91,7 +91,8 @@ export function GeneralPage() {
   );
 }
 
-// This card is a separate component, so that the rest of the page is not drawn again when its data arrives.
+// This card loads its own data. It is a separate component, so that only this card is rendered again when the
+// data arrives, and not the whole page.
 function AutostartCard() {
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   useEffect(() => quietly(request('app:get-autostart').then(setAutostart)), []);

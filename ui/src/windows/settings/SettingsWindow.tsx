@@ -42,7 +42,7 @@ const all: Page[] = [
 startServers();
 startVoice();
 
-let chosen = ''; // the page that the user has opened in this window
+let chosen = ''; // the settings page that the user has selected last
 
 export default function SettingsWindow({ params }: WindowProps) {
   const [name, setName] = useState(params.get('page') ?? chosen);
@@ -55,9 +55,10 @@ export default function SettingsWindow({ params }: WindowProps) {
   function show(next: string): void {
     chosen = next;
     setName(next);
-    // The window's route may name the page with which the settings were opened. This removes the name,
-    // because the user has now chosen another page. Otherwise the old page would open again when the language
-    // changes. Also, a new request for the old page would not change the route, so nothing would happen.
+    // The window's URL may name the settings page with which the window was opened. The user has now selected
+    // another page, so the name is removed. Otherwise the old page would open again when the language
+    // changes. And if the program wanted to open the old page again, the URL would not change, so nothing
+    // would happen.
     history.replaceState(null, '', location.hash.replace(/\?.*/s, ''));
   }
   function onKeyDown({ key }: KeyboardEvent): void {

@@ -114,8 +114,8 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   useEscape(() => askBeforeLeaving(cancel));
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
-  // Channel ids are only valid on their own server. If the user has chosen the channels for this whisper key
-  // on another server, they are not shown here. They are kept until the user chooses channels on this server.
+  // Channel ids are only valid on their own server. If the channels of this whisper key are on another
+  // server, they are not shown here. They stay stored until the user chooses channels on this server.
   const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
   const isElsewhere = (of: WhisperHold) => Boolean(of.server && of.server !== here);
   const channels = isElsewhere(now) ? [] : targetChannelIds;

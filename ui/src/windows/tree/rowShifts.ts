@@ -1,10 +1,10 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// Rows were added or removed above the visible part of the tree. Returns by how many rows the visible ones
-// have moved down (negative = up). `first` and `end` are the limits of the visible rows. If they have moved
-// by different distances, the most frequent distance counts, and if two are equally frequent, that of the
-// upper rows.
+// Rows were added to the tree or removed from it, above its visible part. Returns by how many rows the
+// visible rows have moved down (negative = up). `first` is the index of the first visible row, and `end` is
+// the index after the last one. If the rows have moved by different distances, the most frequent distance
+// counts. If two distances are equally frequent, the one of the upper rows counts.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();
@@ -20,17 +20,18 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
 
 const few = 5; // rows; a person who has moved further than this has changed the channel
 
-// By how many rows the row under the pointer has moved down. The tree then scrolls by the same distance, so
-// that the user does not click the wrong row. `shift` is the distance by which most visible rows have moved.
-// null = the row was removed, or it has moved much further than the others, because the person has changed
-// the channel.
+// Returns by how many rows the row under the pointer has moved down. The tree then scrolls by the same
+// distance, so that this row stays under the pointer and the user does not click the wrong one. `shift` is
+// the distance by which most visible rows have moved. Returns null if the row was removed, or if it has moved
+// much further than the others, because the person has changed the channel.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
   const place = now.findIndex(({ id }) => id === before[at]?.id);
   return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
 }
 
-// The row at the top of the view after a login. Usually this is the first row of the tree. If the user's own
-// row would not be visible then, it is the user's channel. `room` is the number of visible rows.
+// Returns the row that has to be at the top of the view after a login. Usually this is the first row of the
+// tree. But if the user's own row would then be out of view, it is the row of the user's channel. `room` is
+// the number of rows that fit into the view.
 export function firstOnArrival(
   rows: TreeRow[],
   { id: own, parentId }: Pick<ClientNode, 'id' | 'parentId'>,

@@ -5,8 +5,8 @@ import { type ChannelTree, rootId, type TreeRow } from '../../stores/channelTree
 export const goTogether = (tree: ChannelTree, id: string, other: string): boolean =>
   ![id, other].includes(rootId) && Boolean(tree.client(id)) === Boolean(tree.client(other));
 
-// Selects all rows from `anchor` to `to`. If both are channels, only the channels between them are selected,
-// else only the people.
+// Selects the rows from `anchor` to `to`. Channels and people cannot be selected together. So if both ends
+// are channels, only the channels between them are selected, else only the people.
 export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, to: number): Set<string> {
   const between = rows.slice(Math.min(anchor, to), Math.max(anchor, to) + 1).map(({ id }) => id);
   const areChannels = [anchor, to].every((end) => tree.channel(rows[end]?.id ?? ''));
@@ -15,8 +15,8 @@ export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, 
 }
 
 // Removes people from the selection if they have gone to another channel while their row was not visible. The
-// user may not know that, and might move them by mistake. `homes` has the channel in which each person was
-// when they were selected. `from` and `to` are the first and the last visible row.
+// user may not know that, and might move them by mistake. `homes` has the channel where the user last saw
+// each selected person. `from` and `to` are the first and the last visible row.
 export function stillSelected(
   tree: ChannelTree,
   rows: TreeRow[],

@@ -83,7 +83,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   }
 
   function onDragOver(event: DragEvent): void {
-    list.onPointerMove(event); // during a drag the browser sends no other pointer events
+    list.onPointerMove(event); // during a drag the browser sends no `pointermove` events
     const { types } = event.dataTransfer;
     // Channels can only be moved within the same tree, not to another window.
     if (types.includes(channelsType) && movingChannels.current.length > 0) return onChannelsOver(event);

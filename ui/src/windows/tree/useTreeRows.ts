@@ -45,8 +45,8 @@ export function useTreeRows(server: Server) {
   useRevealedRow(server, rows, shown);
   useRowsInSight(server, list.ref, rows);
 
-  // Whether the tree has been drawn since the user opened this server's tab. Before that, no row counts as
-  // visible, because the user has not seen the latest changes.
+  // False until the tree was drawn for the first time after the user has opened this server's tab. Until
+  // then, no row counts as visible, because the user has not seen what has changed meanwhile.
   const hasShown = useRef(false);
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
@@ -103,8 +103,8 @@ export function useTreeRows(server: Server) {
     const isWriting = isLetter(event) && !hotkeyOf(bindingsOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
-      // The user has typed a letter, or has pressed Enter to send a message. For some time after that, Enter
-      // must not join a channel. Each of these keys starts this time again.
+      // The user has typed a letter, or has pressed Enter to send a message. They may go on writing, so for
+      // some time Enter must not join a channel. Each further letter or Enter starts this time again.
       typedAt.current = timeStamp;
     // With these keys the user selects a row, so the next Enter belongs to the row and may join the channel.
     else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity;
@@ -123,7 +123,7 @@ export function useTreeRows(server: Server) {
     const step = steps[key];
     const how = ctrlKey ? 'none' : 'one';
     if (id !== current && (key === 'Enter' || (altKey && step))) {
-      choose(at, 'one'); // selects the row that has replaced a removed one
+      choose(at, 'one'); // the selected row was removed, so the first key only selects the row in its place
     } else if (altKey && step) {
       if (tree.channel(id)) moveByKey(id, step);
     } else if (step === 'out') {
@@ -143,7 +143,7 @@ export function useTreeRows(server: Server) {
 
   return {
     ...shown,
-    // Adds a little empty space below the last row. So a whole row is at the top even when the tree is
+    // Adds a little empty space below the last row. Without it, the top row would be cut off when the tree is
     // scrolled to its end.
     height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight),
     rows,
@@ -171,8 +171,8 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
   return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
 }
 
-const settling = 3_000; // milliseconds; after a login, even a full server has sent all people by then
-const aiming = 10_000; // milliseconds; after this time a resting pointer no longer counts
+const settling = 3_000; // milliseconds after a login; by then, even a full server has sent all people
+const aiming = 10_000; // milliseconds; if the pointer has rested for longer, the user is not about to click
 
 // When rows are added or removed, the tree scrolls by the same distance, so that the visible rows do not
 // move. If they cannot all stay in place, the row under the pointer does. In the first seconds after a login,
@@ -265,8 +265,9 @@ function useOwnPlace(
   }, [channel]);
 }
 
-// Scrolls to a row when `reveal` was called, for example after a search. The timeout lets a closing dialog
-// return the focus first.
+// Scrolls to a row when `reveal` was called, for example after a search. When a dialog closes, the focus
+// returns to the element that had it before. The timeout waits for that, so that the row can take the focus
+// afterwards.
 function useRevealedRow(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown): void {
   const lead = useRef(() => {});
   lead.current = () => {

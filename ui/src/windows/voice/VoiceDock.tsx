@@ -304,10 +304,10 @@ function onlyFor({ tree }: Server, { clientIds, channelIds }: Audience): string 
   return names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody');
 }
 
-// A reminder that only some people can hear the user, with a button to end that.
+// Reminds the user that only chosen people hear them, and has a button to talk to everybody again.
 function OnlyFor({ server, list, isBehind }: { server: Server; list: WhisperList; isBehind: boolean }) {
   const place = useStore(connections).list.find(({ id }) => id === server.id)?.label;
-  useStore(server.tree.shape); // updates the names when people leave
+  useStore(server.tree.shape); // renders the names again when people leave
   const names = onlyFor(server, list);
   return (
     <div>

@@ -11,7 +11,7 @@ export interface Attachments {
   files: File[];
   isBusy: boolean;
   failure: string;
-  unsaid: string; // the message text, if sending the pictures has failed
+  unsaid: string; // text of the message, if it was not sent because a picture has failed
 }
 
 const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
@@ -36,8 +36,8 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
   return attachments;
 }
 
-// Sends each picture in its own message, and then the text. If something fails, it is kept, so that the user
-// can try again.
+// Sends each picture in its own message, and then the text. If a picture cannot be sent, the unsent pictures
+// and the text are kept, so that the user can try again.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
   const isAwaited = trackWaiting();
   const attachments = attachmentsOf(server, conversation);
@@ -45,7 +45,7 @@ export async function sendAttachments(server: Server, conversation: string, text
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
   attachments.change({ isBusy: true, failure });
-  const { files } = attachments.get(); // the user may add others in the meantime
+  const { files } = attachments.get(); // only these are sent now; the user may add others meanwhile
   try {
     for (const file of files) {
       const data = new Uint8Array(await file.arrayBuffer());
