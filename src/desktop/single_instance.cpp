@@ -128,7 +128,7 @@ void SingleInstance::open_socket_for_starts() {
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
     lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     watch_lock();
-    keep_lock();  // another process may have replaced the lock file just before
+    keep_lock();  // another program may have replaced the lock file before `watch_lock` was called
 }
 
 bool SingleInstance::write_socket_name() {
@@ -209,8 +209,8 @@ void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second
     listener = std::jthread([this, second_start = std::move(second_start)](std::stop_token stop) {
         for (; !stop.stop_requested(); std::this_thread::sleep_for(100ms)) {
             accept_guests(second_start);
-            // Other errors are temporary: for example, no file descriptor is free, or the client has already
-            // disconnected.
+            // These two errors mean that the socket is closed. All others are temporary: for example, no file
+            // descriptor is free, or the client has already disconnected.
             if (errno == EINVAL || errno == EBADF) break;
         }
     });
@@ -221,8 +221,8 @@ int SingleInstance::next_guest() {
         pollfd sources[]{{listener_socket, POLLIN, 0}, {lock_changes, POLLIN, 0}};
         poll(sources, std::size(sources), -1);
         if (sources[1].revents) {
-            // wait, because another program may be deleting the whole folder, which must not get a new lock
-            // file then
+            // The lock file was changed or deleted. Perhaps another program is deleting the whole folder, and
+            // a new lock file would disturb that. So wait before `keep_lock` creates the file again.
             std::this_thread::sleep_for(300ms);
             char news[4096];
             while (read(lock_changes, news, sizeof news) > 0) {

@@ -37,9 +37,10 @@ class SingleInstance {
     // Call this after `no_answer`. Asks the process that has the lock to end, and kills it if it does not.
     void end_first() const;
 
-    // Only for `Role::first`. Calls `second_start` in a separate thread for each later start, also for those
-    // that came since this process took the lock. If `second_start` returns false because this process is
-    // ending, the later start waits for the lock.
+    // Only for `Role::first`. Whenever the user starts the program again, calls `second_start` in a separate
+    // thread with the arguments of the new process. This includes processes that were started before this
+    // call, but after this process took the lock. If `second_start` returns false because this process is
+    // ending, the new process waits for the lock.
     void listen(std::function<bool(std::vector<std::string> arguments)> second_start);
     void stop_listening();
 
@@ -51,7 +52,8 @@ class SingleInstance {
     bool is_lock_in_place() const;
     void watch_lock();
     void keep_lock();
-    int next_guest();  // returns the socket of the next later start; meanwhile repairs the lock file
+    // waits for the next start of the program, and returns its connection; also repairs the lock file
+    int next_guest();
     bool hand_over(const std::vector<std::string>& arguments);
     // Handles later starts until the socket is closed. `errno` then contains the reason.
     void accept_guests(const std::function<bool(std::vector<std::string>)>& second_start);

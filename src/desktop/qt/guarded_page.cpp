@@ -30,7 +30,8 @@ constexpr int most_lines = 600;  // lines in the log per minute; our own pages h
 constexpr qsizetype longest_line = 4000;
 // the browser's error code if a page was not allowed to load something from the user's own network
 constexpr int local_network_refused = -385;
-// Rate limit per minute for links that lead out of a page's world. Our own pages have no limit.
+// Rate limit per minute for links that an outside page may not open itself and passes to the program. Our own
+// pages have no limit.
 constexpr int most_links = 60;
 
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
@@ -151,8 +152,8 @@ void GuardedPage::keep_quiet_when_left() {
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) {
     if (!is_ours(world())) count_address(address);
-    // Only URLs with these schemes are shown here. For any other scheme, the system would start another
-    // program, even if a hidden frame requests the URL.
+    // The window only loads URLs with these schemes. For any other scheme, like "mailto", the system would
+    // start another program, even if a hidden frame requests the URL.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
     // Check the URLs of frames here, too. `RequestGuard` also checks them, but it learns of a redirect only
@@ -184,8 +185,9 @@ void GuardedPage::leave_by(const QString& address) {
     if (is_ours(world()) || ++links <= most_links) open_link(address);
 }
 
-// Adds up the length of all URLs that a page and its frames use. The browser needs seconds to parse a URL of
-// some megabytes, and a page could block the program with one after the other.
+// Adds up the length of all URLs that a page and its frames load within a minute, and reports the page if the
+// sum is too high. The browser needs seconds to parse a URL of some megabytes. So a page that loads many such
+// URLs would block the whole program.
 void GuardedPage::count_address(const QUrl& address) {
     weight += address.toEncoded().size();
     if (weight > most_weight) Q_EMIT holds_up_program();
@@ -218,7 +220,8 @@ QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&,
     } else {
         return {};
     }
-    auto wait_for_files = choose_files;  // a copy, since the window may be closed meanwhile
+    // a copy: if the user closes the window while the dialog is open, this page is deleted
+    auto wait_for_files = choose_files;
     return wait_for_files ? wait_for_files(dialog) : QStringList();
 }
 

@@ -9,21 +9,24 @@ class QWebEngineNewWindowRequest;
 
 namespace kq {
 
-// Whether pages of this world may load data from this URL, for any purpose.
+// Whether a page with the rights of `world` may load the URL `address`, as a page or as a part of one, like a
+// frame or a picture. `asker` is the URL of the page or frame that requests it.
 bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker);
 
-// The page of a window, restricted to the rights of its world. It decides about each navigation, permission,
-// dialog and new window that the page or its frames request. It does not follow links that lead out of the
-// world, but passes them to `open_link`.
+// The web page in a window. This class checks each navigation, permission, dialog and new window that the
+// page or its frames request. The page's `PageWorld` describes what is allowed. If the page may not load a
+// link itself, the link is passed to `open_link`.
 class GuardedPage : public QWebEnginePage {
     Q_OBJECT
   public:
-    // The page may exist before its window has a name, so each decision reads `window` again.
+    // `window` is kept as a reference, because these options may change later: a preloaded page does not know
+    // yet for which window it will be used.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
     // Each function handles one kind of request. If a function is not set, the page refuses such requests.
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
-    std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
+    // returns after the user has closed the dialog
+    std::function<QStringList(const FileDialog&)> choose_files;
     std::function<void(const QString& address)> open_link;
 
   Q_SIGNALS:
@@ -54,8 +57,8 @@ class GuardedPage : public QWebEnginePage {
     const PageWorld& world() const { return window.world; }
 
     const WindowOptions& window;
-    qsizetype weight = 0;  // length of all URLs in the current minute
-    int lines = 0;         // lines in the log in the current minute
+    qsizetype weight = 0;  // length of all URLs that the page has loaded in the current minute
+    int lines = 0;         // lines that the page has written to the log in the current minute
     int links = 0;
 };
 

@@ -14,7 +14,7 @@ class Notices : public QObject {
   public:
     Notices();
 
-    // `otherwise` is called if the desktop shows no notifications.
+    // `otherwise` is called if the desktop cannot show the notification.
     void show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise);
 
   private Q_SLOTS:

@@ -28,17 +28,17 @@ struct PageEvent {
 };
 PageEvent page_event(std::string channel, Json args);
 
-// The URL with which pages open a pop-out window. Only our own pages know it, so frames from other sites
-// cannot open one. If such a frame wrote into the empty window, the browser would crash.
+// The URL that our pages pass to `window.open` to open a pop-out window. Frames from other sites do not know
+// this URL, so they cannot open one. If such a frame wrote into the empty window, the browser would crash.
 const QString& popout_address();
 
 // Returns the script that creates `window.kq`, which combines Qt's own script and ours. Our pages load it as
 // bridge.js. The browser could also insert it into each page, but forgets to do so after a page has crashed.
 QByteArray page_bridge_script(const QString& popouts = {});
 
-// Connects a window's page to the program: it passes on the page's calls, their answers, and events. Only the
-// page's main frame gets the connection. Each call, answer and event checks that the page is still from the
-// right origin.
+// Connects the page in a window to the program: passes on the page's calls, the answers to them, and the
+// program's events. Frames inside the page are not connected. For each call, answer and event, this class
+// checks that the window still shows a page from the allowed origin.
 class PageBridge : public QObject {
     Q_OBJECT
   public:
@@ -46,9 +46,9 @@ class PageBridge : public QObject {
 
     void name(std::string window, std::string route);  // tells the page which window it belongs to
 
-    // Sends an event to the page if its world may receive it. Events wait until the page listens. The page
-    // gets them in batches. It gets the next batch only after it has processed the last one, so that it can
-    // also react to the user. While a copy of `backlog` exists, the event counts as not processed. This
+    // Sends an event to the page if the page may receive it. Events wait until the page listens, and are sent
+    // in batches. The page gets the next batch only after it has processed the last one, so that it can also
+    // react to the user. The program counts the event as unprocessed while a copy of `backlog` exists. This
     // object deletes its copy when the page has processed the event.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
@@ -65,8 +65,8 @@ class PageBridge : public QObject {
 
     Q_INVOKABLE void read_out(const QString& text);  // a running screen reader reads this text out
 
-    // The accent of the last dead key. The browser tells the page that a dead key was pressed, but not which
-    // one.
+    // The accent of the dead key that the user pressed last. The browser only tells the page that a dead key
+    // was pressed, but not which one.
     QString accent;
     Q_INVOKABLE QString last_accent() const { return accent; }
 
@@ -111,9 +111,10 @@ class PageBridge : public QObject {
     std::deque<Event> events;      // not sent to the page yet
     std::vector<Event> under_way;  // sent, but not processed by the page yet
     qsizetype waiting_text = 0;    // length of the text in `events`
-    QTimer late;                   // runs while the page processes events
+    QTimer late;                   // timeout for the page to process its events
     bool hangs = false;            // the page took too long, so the program no longer waits for it
-    std::map<QString, TravellingFile> incoming, outgoing;  // files on their way, by call
+    // files that are being sent in pieces, by the id of their call
+    std::map<QString, TravellingFile> incoming, outgoing;
 };
 
 }  // namespace kq

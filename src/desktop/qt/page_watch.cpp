@@ -16,9 +16,10 @@ constexpr std::chrono::milliseconds patience_at_start = 30s;  // long enough for
 constexpr std::chrono::milliseconds patience_with_others = 4s, patience_with_painting = 10s;
 constexpr auto pause_between_looks = 2000ms;
 
-// Checks whether the page shows something, and whether the browser paints it. Our own pages fill the element
-// "root". Outside pages do not have this element, so they always count as filled. `awaitsPicture` is the time
-// since when the user has been waiting for the browser to paint, see ui/src/stores/theme.ts.
+// Checks whether the page has any content, and whether the browser paints it. Our own pages put their content
+// into the element "root". Outside pages do not have this element, so they always count as filled.
+// `awaitsPicture` is the time of the first click or key after which the browser has painted nothing, see
+// ui/src/stores/theme.ts.
 constexpr char shows_something[] = R"(
     document.getElementById('root')?.childElementCount !== 0 &&
     (performance.now() - window.awaitsPicture > 1000 && document.hasFocus() ? 'unpainted' : 'painted'))";
@@ -30,8 +31,8 @@ std::chrono::nanoseconds work_so_far() {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-// Returns how long a process's first thread has waited for a free processor. In the process of a page, this
-// thread runs the scripts.
+// Returns how long the main thread of a process has waited for a free processor. In the process of a page,
+// the main thread runs the page's scripts.
 std::chrono::nanoseconds time_in_queue(qint64 process) {
     std::int64_t worked = 0, queued = 0;
     std::ifstream("/proc/" + std::to_string(process) + "/schedstat") >> worked >> queued;
@@ -52,7 +53,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
         if (succeeded || !this->is_ours) begin();
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
-        reacts = true;  // the old page has crashed, but the next one will react
+        reacts = true;  // the page's process has ended, so `load_again` need not kill it
         if (std::exchange(loads_at_end, false))
             // load the next page a little later, because the browser is still busy with the old one
             QTimer::singleShot(0, this, &PageWatch::load_now);
@@ -132,8 +133,8 @@ void PageWatch::load(const QUrl& address) {
     coming = address;
     if (is_ours) return window->load(address);
     load_now();
-    // The browser waits until the old page agrees to be replaced, and a page that hangs never would. So test
-    // first whether the page reacts.
+    // Before the browser loads the new URL, it waits until the old page agrees. A page that hangs never does.
+    // So test whether the old page reacts. If it does not, `load_again` ends its process.
     reacts = false;
     window->page()->runJavaScript("0", [self = QPointer(this)](const QVariant&) {
         if (self) self->reacts = true;

@@ -12,17 +12,18 @@ namespace kq {
 class PageWatch : public QObject {
   public:
     struct Report {
-        std::function<void()> there;  // the page has loaded or recovered, and shows something
+        std::function<void()> there;  // the page has loaded, or reacts again after a hang
         std::function<void(bool by_others)> gone;
         std::function<void()> stuck;    // the page reacts, but the browser does not paint it
-        std::function<void()> held_up;  // the main thread is always busy, so the page has to wait
+        std::function<void()> held_up;  // the main thread is so busy that the page cannot react
     };
     PageWatch(QWebEngineView* window, bool is_ours, Report report);
 
-    void begin();  // starts to watch a page, which may have been loaded long ago
+    void begin();  // starts to watch the page; it may be a preloaded page that was loaded long ago
 
     bool is_gone() const { return state == State::gone; }
-    void expect_answer();            // the user is waiting for the page, so it gets less time to react
+    // call this when the user waits for the page: if the page hangs, that is then detected sooner
+    void expect_answer();
     void load(const QUrl& address);  // loads another page, even if the current one has crashed or hangs
     void load_again();
 
@@ -38,17 +39,18 @@ class PageWatch : public QObject {
     Report report;
     QTimer timer;
     State state = State::loading;
-    std::chrono::milliseconds silence{};     // time since the page last showed something
-    std::chrono::nanoseconds work_before{};  // processor time of this thread when the silence began
+    std::chrono::milliseconds silence{};     // how long the page has not reacted, or was empty
+    std::chrono::nanoseconds work_before{};  // this thread's processor time when the page last reacted
     std::chrono::milliseconds pause_before_look{};
-    // How long the page had waited for a free processor at the last check.
+    // The total time for which the page's process had waited for a free processor, measured at the last
+    // check.
     std::chrono::nanoseconds queued_at_look{};
     std::chrono::nanoseconds unpainted{};  // how long the user has waited for a picture
     std::chrono::steady_clock::time_point answered_at{};
     std::chrono::nanoseconds work_at_look{};  // processor time of this thread at the last check
     bool reacts = true;
     bool loads_at_end = false;  // the new page has to wait until the old page's process has ended
-    QUrl coming;                // the URL of the page that comes next
+    QUrl coming;                // the URL that was last passed to `load`
 };
 
 }  // namespace kq

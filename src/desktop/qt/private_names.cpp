@@ -23,7 +23,7 @@ constexpr std::chrono::minutes longest_wait{5};
 
 struct Name {
     bool outside = false;         // this name has led to an address on the internet
-    std::optional<Time> at_home;  // the last time when this name led to a local address
+    std::optional<Time> at_home;  // when a DNS answer for this name last contained a local address
     Time kept_out;                // until this time, local addresses in DNS answers for this name are blocked
 };
 
@@ -83,8 +83,8 @@ void check_answer(std::string_view host, addrinfo* answer) {
     }
 }
 
-// Whether the browser has called this function. Other parts of the program look up names, too, and may
-// connect to any address that the user wants.
+// Whether a function was called by the browser. `caller` is the return address of the call. Other parts of
+// the program look up names, too, and may connect to any address that the user wants.
 bool is_browser(const void* caller) {
     Dl_info library;
     return ::dladdr(caller, &library) && std::string_view(library.dli_fname).contains("WebEngineCore");

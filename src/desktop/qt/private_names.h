@@ -13,8 +13,8 @@ namespace kq {
 // user's own network, the answer is always yes.
 bool may_open_socket(const std::string& host, const std::string& asker);
 
-// Forgets all host names, so that none of them is kept from leading to a local address any more. Call this
-// when no page from the internet is open.
+// Forgets everything about all host names. DNS answers for them may then contain local addresses again. Call
+// this when no page from the internet is open.
 void forget_names();
 
 }  // namespace kq

@@ -43,8 +43,8 @@ std::string host_of(const QUrl& address) {
     return address.host(QUrl::FullyEncoded).toStdString();
 }
 
-// Refuses all requests that the world's pages may not make, whether they come from a frame, a form, a script
-// or a worker.
+// Blocks all requests that pages with the rights of `world` may not make, whether the requests come from a
+// frame, a form, a script or a worker.
 class RequestGuard : public QWebEngineUrlRequestInterceptor {
   public:
     RequestGuard(QObject* parent, PageWorld world)
@@ -55,8 +55,8 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
         // Refuses service workers. Their sockets belong to no page, so the browser does not ask the program
         // whether they may connect.
         bool escapes = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeServiceWorker;
-        // If the user follows a link, that is not a request of the page. But a form is one, because it sends
-        // data that the page has written.
+        // A link that the user follows does not count as a request of the page. But a form does, because it
+        // sends data that the page has written.
         bool is_link = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
                        request.navigationType() != QWebEngineUrlRequestInfo::NavigationTypeFormSubmitted &&
                        request.requestMethod() == "GET";

@@ -20,24 +20,25 @@ class Profiles {
 
     QWebEngineProfile* get(const PageWorld& world);
 
-    // Deletes the profiles of outside pages whose world has no window any more. Otherwise their service
-    // workers, for example, would still run. Call this after a window has closed, with the worlds that still
-    // have windows.
+    // Deletes the browser profiles of outside pages that no longer have a window. Otherwise their service
+    // workers, for example, would still run. Call this after a window has closed. `worlds` has the
+    // `PageWorld::name` of each page that still has a window.
     void end_all_but(const std::set<std::string>& worlds);
 
-    // Whether the browser is still writing the data of a deleted profile into this folder. A new profile must
-    // wait for that. Otherwise it would find open files, and start without any data.
+    // Whether the browser is still writing the data of a deleted profile into this folder. Do not create a
+    // new profile for the folder meanwhile: it would find the files still open, and start without its data.
     bool is_ending(const std::string& folder);
 
   private:
     struct Profile {
         std::unique_ptr<QWebEngineProfile> engine;
-        std::string world;  // empty = the profile of our own pages, which is never deleted
+        // `PageWorld::name` of the pages; empty = our own pages, whose profile is never deleted
+        std::string world;
     };
     std::function<void(QWebEngineProfile&)> prepare;
     std::map<std::string, Profile> profiles;  // profiles by folder
-    // The folders of deleted profiles. After the given time, a new profile may use the folder, even if the
-    // old profile still has open files there.
+    // The folders of deleted profiles, each with a timeout. After the timeout, a new profile may use the
+    // folder, even if the browser still has files open there.
     std::map<std::string, Time> ending;
 };
 

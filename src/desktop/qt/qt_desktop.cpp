@@ -48,8 +48,10 @@
 namespace kq {
 namespace {
 
-constexpr seconds pause_before_ready_page{2};  // the window that has just opened needs this time to load
-constexpr milliseconds pause_for_engine{10};   // the browser needs this time to close its files
+// the next page is preloaded after this pause, because the window that has just opened is still loading
+constexpr seconds pause_before_ready_page{2};
+// between two checks whether the browser has closed the files of a deleted profile
+constexpr milliseconds pause_for_engine{10};
 constexpr char held_up_program[] = "held up the program";
 // How many bytes all web sites together may store. Without this limit, each site could fill the disk.
 constexpr std::uint64_t most_stored = 1 << 30;
@@ -67,8 +69,8 @@ Screen screen_record(const QScreen& screen) {
             screen.devicePixelRatio()};
 }
 
-// Whether a warning of Qt is harmless. For example, Qt tries other ways to draw if there is no graphics card,
-// and uses the simplest locale if no language is set.
+// Whether a warning of Qt is about something normal. For example, Qt warns if there is no graphics card or if
+// no language is set, but works without them.
 bool is_as_it_should_be(const QString& message) {
     constexpr const char* beginnings[] = {"QXcbIntegration: Cannot create platform",
                                           "No suitable graphics backend found",
@@ -168,7 +170,7 @@ class QtDesktop : public Desktop {
     }
 
     ~QtDesktop() override {
-        // Delete the windows before their profiles.
+        // Delete the windows first, because their pages still use the browser's profiles.
         for (auto& [label, window] : std::exchange(windows, {})) delete window;
         delete ready_page;
     }
@@ -334,11 +336,11 @@ class QtDesktop : public Desktop {
     }
 
   private:
-    // Each event holds a reference to this counter until all pages have processed it.
+    // Counts the events that pages have not processed yet.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
-    // Runs `question` on the main thread. `question` gets a callback for its result, and this function waits
-    // until the callback is called. If the callback is deleted without a call, this function returns T{}.
+    // Runs `question` on the main thread, and waits for its result. `question` gets a callback, which it must
+    // call with the result. If it deletes the callback without a call, this function returns T{}.
     template <class T, class Question>
     Awaitable<T> ask(Question question) {
         auto [sender, receiver] = make_reply<T>(runtime);
@@ -369,7 +371,7 @@ class QtDesktop : public Desktop {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
             revived.erase(event.window);
-            // runs later, because a profile must be deleted after the pages that use it
+            // runs later, because the page of the closed window still uses its browser profile
             on_main_thread([this] { end_unused_profiles(); });
         }
         // Preload the next page after a window has loaded its page or has closed. Some windows close before
@@ -397,9 +399,9 @@ class QtDesktop : public Desktop {
         QTimer::singleShot(500, dead, &Window::load_again);
     }
 
-    // An outside page asks so much of the browser that all other pages have to wait. If the event names an
-    // outside page, that page is closed. If it names one of our own pages, the busiest outside page is
-    // closed.
+    // Closes an outside page that keeps the browser so busy that all other pages have to wait. `held_up` is
+    // the window that has reported the delay. If it shows an outside page, that page is closed. If it shows
+    // one of our own pages, the busiest outside page is closed.
     void end_delay(const std::string& held_up) {
         if (Window* window = find(held_up); window && !is_ours(window->world()))
             return close_guilty(*window, held_up_program);
@@ -440,8 +442,8 @@ class QtDesktop : public Desktop {
         });
     }
 
-    // Returns a window with the preloaded page if the page has the rights of this world. Otherwise creates a
-    // new window.
+    // Returns the window with the preloaded page if that page has the rights that `world` describes.
+    // Otherwise creates a new window.
     Window* take_window(const PageWorld& world) {
         bool fits = ready_page && ready_page->is_drawn() && has_same_rights(world, ready_page->world());
         return fits ? std::exchange(ready_page, nullptr).get() : new_window(world);
@@ -475,8 +477,9 @@ class QtDesktop : public Desktop {
         co_return Result<>();
     }
 
-    // Opens a window. If older windows of the same world are still closing, or the browser is still writing
-    // the data of their profile, the new window waits. Windows with our own pages never wait.
+    // Opens a window. For an outside page, this first waits for older windows with the same `PageWorld` that
+    // are still closing, and until the browser has written the data of their profile. Windows with our own
+    // pages never wait.
     void make_in_turn(const WindowOptions& options, const std::function<void(std::string)>& answer) {
         const PageWorld& world = options.world;
         bool is_closing = !is_ours(world) && std::ranges::any_of(windows, [&](auto& each) {
@@ -536,7 +539,8 @@ class QtDesktop : public Desktop {
                 if (own != trays.end() &&
                     own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
                     return;
-                news->show();  // otherwise the page would not learn that the notification is closed
+                // the browser tells the page that a notification is closed only if it was shown before
+                news->show();
                 news->close();
             });
         });
@@ -576,7 +580,8 @@ class QtDesktop : public Desktop {
                      .keeps_too_much = [this](auto* profile) { close_all_in(profile); }}};
     Dialogs dialogs{windows};
     Downloads downloads{dialogs, runtime};
-    QPointer<Window> ready_page;  // the preloaded page, which is not yet a window and not in `windows`
+    // a hidden window with the preloaded page; it is not in `windows` until it is used
+    QPointer<Window> ready_page;
     std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // tray icons by name
@@ -587,7 +592,8 @@ class QtDesktop : public Desktop {
     int storage_watches = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>
-        early;  // events from before the first page, with their window's label; "" = all windows
+        // events that wait for the first page, each with the label of its window; "" = for all windows
+        early;
 };
 
 // The browser reads file names in the encoding of the locale. If that is not UTF-8, for example in the locale

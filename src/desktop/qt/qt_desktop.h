@@ -12,8 +12,8 @@ namespace kq {
 void prepare_desktop();
 
 // Creates the desktop with Qt. Create and delete it on the main thread while the QApplication exists.
-// `callbacks` and `assets` must live longer than the desktop. `first_folder` is the data folder of the first
-// window's world, with which the browser starts.
+// `callbacks` and `assets` must live longer than the desktop. `first_folder` is the folder in which the page
+// that opens first stores its data. The browser starts with the profile in this folder.
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, const std::string& first_folder);
 

@@ -55,8 +55,9 @@ class Voice : public QObject {
         });
     }
 
-    // The user has just switched a screen reader on, which takes some seconds to start. Its own first words
-    // would cut off the text, so wait for them.
+    // Speaks a text after the user has switched on a screen reader. The screen reader needs some seconds to
+    // start, and its own first words would cut off the text. So this function waits until the screen reader
+    // runs, and then a little longer.
     void say_to_new_reader(const QString& text, int looks = looks_for_new_reader) {
         QTimer::singleShot(between_looks, this, [this, text, looks] {
             look_for_reader([this, text, looks](bool is_there) {
@@ -134,7 +135,7 @@ void read_out([[maybe_unused]] QWidget& window, const QString& text) {
 #if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
     QAccessibleAnnouncementEvent news(&window, text);
     QAccessible::updateAccessibility(&news);
-#else  // before 6.8, Qt has no `QAccessibleAnnouncementEvent`
+#else  // before 6.8, Qt cannot pass a text to the screen reader
     voice().say(text);
 #endif
 }

@@ -16,9 +16,9 @@ void register_schemes();
 
 bool is_from(const QUrl& address, std::string_view origin);
 
-// Lets the pages of a world load files with the program's own URL schemes. Our own pages get the files that
-// are built into the program. All other files are loaded by the function `PageDoor::file`, if the world has
-// one. Worlds with the same profile also share these files.
+// Lets pages load files with the program's own URL schemes. Our own pages get the files that are built into
+// the program. All other files are loaded by the function `PageDoor::file`, if `world` has one. All pages
+// that use the same browser profile can load these files.
 void serve_schemes(QWebEngineProfile& profile, const PageWorld& world, const Assets& assets,
                    Runtime& runtime);
 

@@ -19,7 +19,8 @@ constexpr char service[] = "org.a11y.Bus", object[] = "/org/a11y/bus", status[] 
 constexpr char engine_switch[] = "QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY";
 constexpr int patience = 500;  // milliseconds
 
-// Some screen readers set the first of these properties, some desktops the second.
+// Whether a screen reader is running, as the desktop's accessibility service reports it. Some screen readers
+// set the property "IsEnabled", and some desktops set "ScreenReaderEnabled".
 bool is_on(const QVariantMap& now) {
     return now.value("IsEnabled").toBool() || now.value("ScreenReaderEnabled").toBool();
 }
@@ -47,7 +48,7 @@ void ScreenReaderWatch::change(const QString& interface, const QVariantMap& now)
     auto* message = new QMessageBox(QMessageBox::Information, text(product_name), news);
     message->setAttribute(Qt::WA_DeleteOnClose);
     message->show();
-    // Qt announces windows to a new screen reader only later, so the text is read out separately
+    // a screen reader that has just started does not know this window yet, so the text is read out separately
     read_out_to_new_reader(news);
 }
 

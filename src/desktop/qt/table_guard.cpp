@@ -20,7 +20,7 @@ class TableGuard : public QDBusVirtualObject {
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
         bool is_extent = message.member() == "GetRowExtentAt" || message.member() == "GetColumnExtentAt";
         if (!is_extent) return qt->handleMessage(message, bus);
-        return bus.send(message.createReply(1));  // in our tables each cell has one row and one column
+        return bus.send(message.createReply(1));  // each cell in our tables spans one row and one column
     }
 
   private:

@@ -55,8 +55,8 @@ void find_lock(std::function<void(bool is_locked)> answer) {
 
 }  // namespace
 
-// Qt checks only once whether the panel supports the newer protocol. So it must not check before the panel
-// has started.
+// Finds out whether the desktop's panel has started, and which tray protocol it supports. Qt itself checks
+// only once whether the panel supports the newer protocol. So it must not check before the panel has started.
 void TrayIcon::find_panel(std::function<void(std::optional<Protocol>)> answer) {
     auto use_older = [answer] {
         answer(has_embedding_panel() ? std::optional(Protocol::embedding) : std::nullopt);

@@ -18,7 +18,8 @@ class TrayIcon {
     TrayIcon(std::function<void(TrayEvent)> tell, std::function<QPalette()> colours)
         : tell(std::move(tell)), colours(std::move(colours)) {}
 
-    // `answer` is called with true if there is a panel that shows the icon.
+    // `answer` is called with true if the panel shows the icon, or will show it again when the screen is
+    // unlocked.
     void show(Tray wanted, std::function<void(bool)> answer);
     // Shows a notification if the desktop has no notification service. Returns false if the panel cannot show
     // one, either.
@@ -40,8 +41,10 @@ class TrayIcon {
     std::function<void(TrayEvent)> tell;
     std::function<QPalette()> colours;
     std::unique_ptr<Parts> parts;
-    inline static std::optional<Protocol> spoken;  // Qt cannot change the protocol later
-    // callbacks have a weak pointer to this, and so notice that the icon was deleted
+    // the tray protocol that Qt uses; Qt cannot change it later
+    inline static std::optional<Protocol> spoken;
+    // Callbacks keep a weak pointer to this object. If the pointer has expired, the icon was deleted
+    // meanwhile.
     std::shared_ptr<char> wish = std::make_shared<char>();
 };
 

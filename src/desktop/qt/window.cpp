@@ -96,10 +96,10 @@ QPalette colours_of(const MenuColors& menus) {
     return colours;
 }
 
-// Whether a page may get the paths of the files that the user drags over it. If the drag comes from a web
-// page, that page may secretly have added the URL of a local file, which would then be uploaded. So files are
-// refused if the drag comes from one of our own windows, or from a page in Firefox. Drags from Firefox have
-// one of the formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
+// Whether a page may get the paths of the files that the user drags over it. If the drag began in a web page,
+// that page may secretly have added the path of a local file, which would then be uploaded. So files are
+// refused if the drag comes from one of our own windows or from a page in Firefox. Firefox marks such drags
+// with one of the two formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
@@ -113,8 +113,8 @@ bool has_begun_too_late(const QDragEnterEvent& event) {
 
 }  // namespace
 
-// Many desktops ignore a window's own icon and show that of the program to which the window belongs. So
-// windows of a world with its own icon pretend to belong to another program.
+// Many desktops ignore a window's own icon, and show the icon of the program to which the window belongs. So
+// if `world` has its own icon, the window pretends to belong to another program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show) {
     if (world.icon.empty()) return show();
     const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
@@ -136,7 +136,7 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     connect(page, &GuardedPage::holds_up_program, this, [this] { tell(WindowEvent::Kind::page_held_up); });
     if (is_ours(world)) page->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
 
-    if (world.origin.empty())  // the title contains the page's host, so it must follow the URL
+    if (world.origin.empty())  // the title contains the host of the page's URL, so it changes with the URL
         connect(page, &QWebEnginePage::urlChanged, this,
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
     // A page can change its title thousands of times a second, so changes are reported at most every 100 ms.
@@ -214,10 +214,10 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
-    // Opens the window when the browser has painted the page. The browser does not report that. But when a
-    // page changes its size, the browser reports the new size only after it has painted the page. So our
-    // pages become very high for a moment when their content is complete, and this function waits for that
-    // height.
+    // Opens the window when the browser has painted the page. The browser does not report that directly. But
+    // if a page changes its height, the browser reports the new height only after it has painted the page. So
+    // our pages make themselves very high for a moment when their content is complete, and the window opens
+    // when the browser reports that height.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
@@ -242,8 +242,8 @@ void Window::load_page() {
             [this] { QTimer::singleShot(patience_with_first_picture, this, &Window::end_rehearsal); });
 }
 
-// When the browser reloads a page, it gives the focus to the page's window, even if the user is typing in
-// another one.
+// Reloads the page. The browser then requests the focus for this window, even if the user is typing in
+// another one. So the window refuses the focus for a moment.
 void Window::load_again() {
     if (!isActiveWindow()) decline_focus();
     page_watch->load_again();
@@ -276,7 +276,7 @@ void Window::find_owner() {
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
 }
 
-// Lets the page draw before the user sees the window. The page of a hidden window draws nothing, so the
+// Lets the page draw before the user sees the window. A page draws nothing while its window is hidden. So the
 // window is shown, but with an attribute that keeps it off the screen.
 void Window::rehearse() {
     opens_when_drawn = true;
@@ -291,8 +291,8 @@ void Window::open_when_drawn() {
     });
 }
 
-// The browser has painted the page and delivers the picture within a moment. Opens the window when the
-// picture is there.
+// Opens the window after the browser has painted the page. The window gets the painted picture a moment
+// later, so this function waits for the picture.
 void Window::open_with_next_picture() {
     auto open_once = [this] {
         if (opens_when_drawn) open();
@@ -310,8 +310,9 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// When the page has drawn, `end_rehearsal` hides the window for a moment before it appears on the screen. The
-// page must not learn of that, or it would draw its first picture again.
+// A new window is first shown outside the screen, so that its page can draw. Then `end_rehearsal` hides the
+// window for a moment, before it appears on the screen. The page must not learn that it was hidden, or it
+// would draw its first picture again.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -601,9 +602,9 @@ void Window::come_back() {
     show();
 }
 
-// Tiling desktops ignore the request to minimise a window. But the window's page has already been hidden, so
-// the user would see an empty window. This function shows the page again. On Wayland, Qt reports such a
-// window as restored, although its page is still hidden.
+// Tiling desktops ignore the request to minimise a window. The window stays on the screen, but it is empty,
+// because its page was already hidden. If the window still has the focus, this function shows the page again.
+// On Wayland, Qt reports such a window as restored, although its page is still hidden.
 void Window::restore_if_still_active(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
     // On a busy machine the event about the lost focus may arrive late, so check several times.
@@ -646,7 +647,8 @@ bool Window::event(QEvent* event) {
         case QEvent::WindowActivate:
             is_put_away = false;
             tell(WindowEvent::Kind::focused);
-            // Wait until the screen reader has begun to read the window's title.
+            // The screen reader first reads the window's title. Wait until it has begun, and then report the
+            // focused element.
             if (tells_screen_readers())
                 QTimer::singleShot(200, this, [this] {
                     if (isActiveWindow()) report_focus(*this);
@@ -702,8 +704,8 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         wheel->setModifiers(wheel->modifiers() & ~Qt::ControlModifier);
     }
 
-    // While a question is open, the page waits for the answer. It would handle keys and clicks only after
-    // that, so ignore them.
+    // While a dialog is open for which the page waits, the page cannot handle keys and clicks. It would
+    // handle them after the dialog has closed, so drop them.
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;

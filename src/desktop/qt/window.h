@@ -24,15 +24,15 @@ class Window : public QWebEngineView {
     Window(const PageWorld& world, QWebEngineProfile* profile, Report report);
     ~Window() override;
 
-    // Turns a preloaded page into a window with a label. Before that, the page has no label and reports no
-    // events.
+    // Gives the window its label and its other options. Before that, a preloaded window has no label and
+    // reports no events.
     void assign(WindowOptions options);
     bool is_drawn() const { return has_drawn; }
 
-    void connect_page(Runtime& runtime);  // connects the page to its world's `door`
+    void connect_page(Runtime& runtime);  // lets the page exchange requests and events with the program
     void load_page();
     void load_again();    // also after the page has crashed
-    void offer_reload();  // the page crashes again and again, so the user has to click a button to load it
+    void offer_reload();  // shows a button that reloads the page, for a page that crashes again and again
     void belong_to(Window* owner);
     void open();
     void open_when_drawn();  // opens the window when the page has drawn, so that the user never sees it empty
@@ -50,7 +50,8 @@ class Window : public QWebEngineView {
     const PageWorld& world() const { return wanted.world; }
     bool is_closing() const { return closing.is_over(); }
     bool comes_back() const { return wanted.comes_back; }
-    PageBridge* bridge() const { return page_bridge; }  // null if the world has no `door`
+    // null if the page must not send requests to the program
+    PageBridge* bridge() const { return page_bridge; }
 
     GuardedPage* page() const { return static_cast<GuardedPage*>(QWebEngineView::page()); }
 
@@ -93,20 +94,24 @@ class Window : public QWebEngineView {
     bool has_drawn = false;           // the page has drawn at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
-    bool is_put_away = false;  // the window may need `come_back` to come to the front
-    bool is_called = false;  // the program has requested the focus since it last hid or minimised the window
-    int newest_look = 0;     // number of the newest check by `restore_if_still_active`; older checks end
+    // the window may be minimised or behind others, and need `come_back` to come to the front
+    bool is_put_away = false;
+    // the program has requested the focus for this window, and has not hidden or minimised it since
+    bool is_called = false;
+    // number of the newest check by `restore_if_still_active`; a new check ends the older ones
+    int newest_look = 0;
     bool keep_on_close = false;
     bool page_closes = false, user_closes = false;  // who closes the window; both false = the program
     Closing closing{this};
     WindowEdges edges{this};
-    QPointer<QPushButton> way_back;  // a button that replaces a page that has crashed
+    QPointer<QPushButton> way_back;  // the button that reloads a crashed page; it covers the whole window
     bool page_fills_screen = false;  // full screen at the page's request
-    bool opens_by_key = false;       // whether the user opens the next menu with a key
+    // the last input was a key that opens menus, so the next menu selects its first entry
+    bool opens_by_key = false;
 };
 
-// Calls `show` to show the window. The desktop then uses the icon of the window's world, and not that of the
-// program.
+// Shows `window` by calling `show`. If `world` has its own icon, the desktop shows the window with that icon,
+// and not with the program's icon.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show);
 
 }  // namespace kq

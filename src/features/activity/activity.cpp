@@ -21,7 +21,8 @@ namespace kq {
 namespace {
 
 constexpr const char* entry_key = "client_meta_data";
-// The program adds this property to a client after it has requested the client's activity from the server.
+// Marks a client whose activity was already requested from the server. Only the program sets this property,
+// not the server.
 constexpr const char* asked_mark = "kq_asked";
 // An empty file with this name means that the user shares nothing. It can be created even on a full disk,
 // where the settings cannot be saved.
@@ -34,7 +35,7 @@ struct Activities {
     const std::string games;
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
-    std::function<void(bool)> shares;  // stores whether the user shares their activity, also on a full disk
+    std::function<void(bool)> shares;  // called when the user switches the sharing on or off, see `keep_mark`
     int settings_changes = 0;
 };
 
@@ -90,7 +91,7 @@ Task<> publish(TabRegistry& tabs, std::string entry) {
 Task<> share_activity(Activities& activities) {
     std::string entry;
     int changes;
-    do {  // retry if the settings have changed: the user may share less now
+    do {  // find the activity again if the settings have changed: the user may share less now
         changes = activities.settings_changes;
         entry = co_await current_entry(activities);
     } while (changes != activities.settings_changes);

@@ -9,7 +9,7 @@
 
 namespace kq {
 
-// Which game a program belongs to, by the end of its path.
+// Finds the game to which a program belongs. The program is recognised by the end of its path.
 class GameCatalog {
   public:
     GameCatalog() = default;
@@ -33,7 +33,7 @@ class GameCatalog {
 // right.
 Result<Json> read_detectable_games(const Json& answer);
 
-// A stored catalog is good for a week.
+// Whether a stored catalog can still be used: it can for a week after its download.
 bool is_fresh_catalog(std::int64_t fetched_at, std::int64_t now);  // Unix milliseconds
 
 }  // namespace kq

@@ -202,7 +202,8 @@ struct BanKind {
     std::string value;  // "" = unknown
 };
 
-// What the user wants to ban beside the person's identity: the IP address, the hardware id or the name.
+// Returns what the user wants to ban in addition to the person's identity: the IP address, the hardware id or
+// the name.
 Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, PropertyMap client) {
     std::vector<BanKind> kinds;
     if (flag_at(payload, "banIp", true))
@@ -286,8 +287,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             kick.emplace_back("reasonmsg", reason);
         CO_TRY(co_await send_if_logged_in(tab, "clientkick", std::move(kick)));
     }
-    // The person has been removed from the server, so the user cannot retry. If the server refuses one of the
-    // bans, the others are still added.
+    // If the server refuses one of these bans, the others are still added. By now the person was removed from
+    // the server, so the user could not repeat the request.
     std::string refused;
     Error reason;
     for (auto& by : kinds) {

@@ -37,8 +37,8 @@ Task<Json> list_people(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     Json people = Json::array();
     std::set<std::int64_t> seen;
-    // A server that ignores "start" would send the same page for ever. So the number of received entries is
-    // limited, too.
+    // The server sends the list in pages, and "start" selects the page. A server that ignores "start" would
+    // send the same page for ever. So the number of received entries is limited, too.
     for (std::size_t received = 0; people.size() < most_listed && received < most_received;) {
         auto rows = CO_TRY(co_await ask_for_list(
             tab, "clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(size)}}));

@@ -39,7 +39,7 @@ Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
             names[sender] = asked++ < most_asked ? co_await name_of_person(tab, sender) : sender;
         messages.push_back(message_record(row, names[sender]));
     }
-    // If the server sent no name, ask again next time.
+    // Do not cache senders whose name is still unknown, so that the next call requests their names again.
     std::erase_if(names, [](auto& known) { return known.first == known.second; });
     tab->of_login<KnownSenders>().names = std::move(names);
     co_return messages;

@@ -11,8 +11,11 @@
 namespace kq {
 namespace {
 
-constexpr int most_looked_up = 50;  // new keys to look up per reading of the list
-constexpr int most_renewed = 5;     // known keys to look up again per reading
+// when a page requests the list of privilege keys, the server is asked for the actions of at most this many
+// new keys
+constexpr int most_looked_up = 50;
+// when a page requests the list of privilege keys, at most this many known keys are checked for changes
+constexpr int most_renewed = 5;
 constexpr std::chrono::minutes longest_known{5};
 
 // A cache of each privilege key's actions, by the key's text. Pages read the list of keys again and again,

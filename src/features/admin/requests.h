@@ -16,9 +16,9 @@ using AdminRequests = std::unordered_map<std::string, Task<Json> (*)(TabRegistry
 extern const AdminRequests ban_requests, privilege_key_requests, complaint_requests, offline_message_requests,
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
-// Requests a list from the server, and removes repeated rows. Do not use this for lists that are read page by
-// page. There the last page is recognised because it is not full. A full page without its repeated rows would
-// be mistaken for the last page.
+// Requests a list from the server, and removes repeated rows. Do not use this for a list that the server
+// sends in pages. A page that is not full is the last one, and a full page would look like that after its
+// repeated rows were removed.
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 
@@ -36,7 +36,8 @@ std::string first_text(const PropertyMap& row, Names names, std::string fallback
 // around the name.
 std::string first_line(const PropertyMap& row, Names names, std::string fallback = "");
 
-// Adds a member, except if its value is "" or 0: pages expect such members to be missing.
+// Adds a member to the record. If its value is "" or 0, adds nothing, because pages expect such members to be
+// missing.
 void put(Json& record, const char* name, std::string text);
 void put(Json& record, const char* name, std::int64_t number);
 

@@ -17,8 +17,8 @@ namespace {
 // Limits against malicious servers. Honest servers stay below them.
 constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
 constexpr std::size_t most_bytes = 64 << 20;  // for the whole cache
-// Limits for the playlist that pages receive. Pages receive the playlist anew after each change, which may
-// happen every second.
+// Limits for the playlist that is sent to pages. The whole playlist is sent again after each change, and
+// changes may happen every second.
 constexpr std::size_t most_shown_bytes = 2 << 20, longest_title = 300, longest_description = 500;
 
 // The properties of a client that belong to its player.
@@ -57,7 +57,8 @@ std::string number_title(std::int64_t song_id) {
     return "Titel " + std::to_string(song_id);
 }
 
-// The song's own title; "" if we only show its number or address as a title.
+// Returns the song's own title. Returns "" if the song has none, and `title` only contains its number or URL
+// instead.
 std::string name_of(const Song& song) {
     return song.title == number_title(song.id) || song.title == song.url ? "" : song.title;
 }
@@ -146,7 +147,8 @@ void song_listed(Tab& tab, const Command& news) {
     limit_size(cache, news.params);
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
-    cache.current_playlist_id = playlist;  // the server may leave out the playlist's id in the next rows
+    // if the next rows have no playlist id, they belong to this playlist, too
+    cache.current_playlist_id = playlist;
     auto song = song_from_row(news.params);
     auto loading = cache.loading.find(playlist);
     if (loading != cache.loading.end()) put_song(*loading->second, song);
@@ -238,9 +240,9 @@ Json song_to_json(const Song& song) {
     return json;
 }
 
-// Returns the title of the current track. The player's title is preferred, then that of the bot's client, and
-// then that of the playlist. If the player only repeats the playlist's title, the client may have a better
-// one.
+// Returns the title of the current track: that of the player, or else that of the bot's client, or else that
+// of the playlist. A title that only repeats the one in the playlist is skipped, because the next source may
+// have a better one.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
     auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));
@@ -299,8 +301,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    // If `player` contains a new track, `tell_player` has removed the track's properties from `client`. So
-    // add the new ones.
+    // If the track has changed, `tell_player` has removed all properties of the track from `client`, even the
+    // new ones. So add the new ones again.
     merge_properties(*client, player);
 }
 

@@ -25,18 +25,19 @@ using Songs = std::vector<Song>;  // in the order of their arrival, each id once
 // Servers send the data of music bots in pieces: properties of the client, updates about its player, and
 // lists of songs. This cache collects them, separately for each login.
 struct BotCache {
-    std::map<std::int64_t, PropertyMap> clients;             // properties of bots, by client id
-    std::map<std::int64_t, PropertyMap> players;             // player and track, by the bot's database id
-    std::map<std::int64_t, PropertyMap> playlists;           // by playlist id
-    std::map<std::int64_t, Songs> songs;                     // by playlist id
-    std::map<std::int64_t, std::shared_ptr<Songs>> loading;  // lists that are being loaded, by playlist id
+    std::map<std::int64_t, PropertyMap> clients;    // properties of bots, by client id
+    std::map<std::int64_t, PropertyMap> players;    // player and track, by the bot's database id
+    std::map<std::int64_t, PropertyMap> playlists;  // by playlist id
+    std::map<std::int64_t, Songs> songs;            // by playlist id
+    // songs of playlists that are being loaded, by playlist id
+    std::map<std::int64_t, std::shared_ptr<Songs>> loading;
     std::set<std::pair<std::int64_t, std::int64_t>>
-        metadata_reloads;                    // (bot, song) whose title was already requested
+        metadata_reloads;                    // pairs of a bot and a song whose title was already requested
     std::size_t new_bytes = 0;               // received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // for rows that do not name their playlist
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs
-    // The version of the playlists, which grows with every change. The upper 32 bits are different for each
-    // login, so that no version is used twice.
+    // The version number of all playlists. It grows with every change, so pages can tell whether their
+    // playlist is outdated. The upper 32 bits are different for each login, so that no number is used twice.
     std::uint64_t song_changes = ++logins << 32;
 };
 

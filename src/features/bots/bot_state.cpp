@@ -15,8 +15,8 @@ std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
     return parse_integer(text);
 }
 
-// For commands that only refresh the cache. If the server refuses the command, this adds a line to the event
-// log, and the cache does not change.
+// Sends a command that is only needed to refresh the cache. If the server refuses it, this adds a line to the
+// event log, and the cache does not change.
 boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
                                               Parameters params, const char* failure) {
     auto done = co_await ask_for_list(tab, std::move(command), std::move(params));
@@ -95,7 +95,8 @@ boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std
     bool is_told =
         co_await send_bot_command(tab, "playlistsonglist", {{"playlist_id", id}, {"extract-metadata", "1"}},
                                   "failure.playlistNotLoaded");
-    constexpr milliseconds stragglers{250};  // wait for songs that the server sends after its answer
+    // some songs arrive only after the server's answer, so wait for them
+    constexpr milliseconds stragglers{250};
     co_await tab->registry.runtime.sleep_for(stragglers);
 
     auto& cache = tab->of_login<BotCache>();

@@ -115,7 +115,7 @@ Task<Json> state(TabRegistry& tabs, IpcRequest& request) {
     co_return co_await state_of(tab, request, mode);
 }
 
-// Answers "bot:on-state-changed", which old pages may still send.
+// Answers the outdated request "bot:on-state-changed", which old pages may still send. It does nothing.
 Task<Json> nothing(TabRegistry&, IpcRequest&) {
     co_return nullptr;
 }

@@ -9,11 +9,13 @@ namespace {
 constexpr char description_window[] = "channel-description";
 
 struct Description {
-    Json opened_with;  // the state with which the window was opened; null = the window is closed
+    // the data that was passed to the window when it was opened; null = the window is closed
+    Json opened_with;
     std::uint64_t revision = 0;
 };
 
-// `connection` is the window's tab; "" = none.
+// Returns the data that the window gets when it opens. `connection` is the id of the server tab to which the
+// window belongs; "" = none.
 Json description_state(const Json& payload, const std::string& connection) {
     Json state{{"mode", text_at(payload, "mode") == "form" ? "form" : "server"},
                {"initialDescription", text_at(payload, "initialDescription")},

@@ -11,7 +11,8 @@ namespace {
 
 bool lies_in(const RecordList& channels, std::int64_t cid, std::int64_t other) {
     auto channel = channels.find(cid);
-    for (std::size_t i = 0; channel && i < channels.size(); ++i) {  // limited: the parents may form a loop
+    // limited, because the parents of channels may form a loop
+    for (std::size_t i = 0; channel && i < channels.size(); ++i) {
         auto parent = channel_parent_id(*channel);
         if (parent == other) return true;
         channel = channels.find(parent);

@@ -55,7 +55,7 @@ std::string conversation_of(Tab& tab, const PropertyMap& message) {
 }
 
 struct ChatTarget {
-    const char* mode;  // "1" one client, "2" a channel, "3" the server
+    const char* mode;  // who gets the message: "1" = one client, "2" = a channel, "3" = the whole server
     std::string id;
 };
 
@@ -143,7 +143,7 @@ void forget_old(ChatState& chat, std::size_t new_bytes) {
     messages.erase(messages.begin(), messages.end() - std::ptrdiff_t(newest));
 }
 
-// Whether the author's name looks like that of another person.
+// Whether the author's name looks like the name of another person, so that users could confuse the two.
 bool looks_shared(Tab& tab, const Json& message) {
     auto node = tab.tree.client(integer_at(message, "authorClid").value_or(0));
     bool is_marked = node && text_at((*node)["meta"], "uid") == text_at(message, "authorUid") &&
@@ -200,7 +200,8 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
         tab, "conversationhistory",
         {{"cid", std::to_string(*cid)}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
-        co_return std::unexpected(rows.error());  // the server has not answered, so the next call tries again
+        // without an answer, the history does not count as read, so the next call requests it again
+        co_return std::unexpected(rows.error());
     read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
     if (auto until = chat.cleared.find(conversation); until != chat.cleared.end())
@@ -221,7 +222,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    tab->of<ChatState>().closed.erase(conversation);  // the page has opened this conversation
+    // a page that requests the messages has opened the conversation again
+    tab->of<ChatState>().closed.erase(conversation);
     // if the server's history cannot be read, the page only gets messages that this tab has received
     (void)co_await read_history(tab, conversation);
     std::vector<Json> found;
@@ -300,7 +302,7 @@ void clear_messages(ChatState& chat, const std::string& conversation) {
     });
 }
 
-// Tells the partner that the user is typing to them, or has closed the conversation.
+// Tells the partner in a private conversation that the user is typing, or has closed the conversation.
 Task<Json> send_status(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     auto conversation = request.text("channelId");

@@ -27,7 +27,7 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
                    const std::vector<PropertyMap>& rows, const Session& session) {
     auto now = unix_milliseconds();
     auto self = session.clients.find(session.own_clid);
-    std::multimap<std::int64_t, const Json*> known;  // by time
+    std::multimap<std::int64_t, const Json*> known;  // the messages that the tab already has, by time
     for (const Json& message : messages)
         if (text_at(message, "channelId") == conversation) known.emplace(time_of(message), &message);
     std::vector<Json> missed;
@@ -45,8 +45,8 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
         });
         if (same != end) {
-            // A person may write the same text twice. So each message of the tab stands for only one row of
-            // the server's history.
+            // The tab already has this message, so skip the row of the server's history. Each message of the
+            // tab replaces only one row, because a person may have written the same text twice.
             known.erase(same);
             continue;
         }

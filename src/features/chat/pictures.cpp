@@ -65,7 +65,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
         "img-" + std::to_string(unix_milliseconds()) + "-" + random_hex(6) + "." + std::string(ending);
     const Json answer{{"cid", channel}, {"path", folder}, {"name", name}, {"size", bytes->size()}};
 
-    // Creating the folder fails if it exists already, which does not matter.
+    // Create the folder for the picture. Errors are ignored, because the folder usually exists already.
     if (auto tab = connected_tab(registry, request))
         (void)co_await send_request(*tab, "ftcreatedir",
                                     {{"cid", std::to_string(channel)},

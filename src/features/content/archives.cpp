@@ -104,8 +104,8 @@ bool is_top(std::string_view name) {
 }
 
 // Unpacks the archive's current entry into the file `place`. `room` is the number of bytes that may still be
-// unpacked; the size of the file is subtracted from it. `source` has the raw bytes of the archive, for our
-// own Deflate64 decoder.
+// unpacked. It is reduced by the size of the file. `source` has the raw bytes of the archive, which our own
+// Deflate64 decoder needs.
 Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& source, const fs::path& place,
                      std::uint64_t& room) {
     std::ofstream file(place, std::ios::binary | std::ios::trunc);

@@ -51,9 +51,9 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the replaced folders back. If one of them has the same name as the new folder, it is moved last. So
-// if the program is killed in between, the new folder's name is still free. The next start then knows that
-// the change has failed, and moves the other folders back, too.
+// Moves the old folders back after a change has failed. An old folder with the same name as the new one is
+// moved last, so that this name stays free until then. If the program is killed in between, the next start
+// sees the free name, knows that the change has failed, and moves the remaining folders back.
 void put_back(const fs::path& old_folders) {
     std::error_code ignored;
     auto folders = entries_of(old_folders);
@@ -211,7 +211,8 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
 // Temporary files go into the data folder, because the system's temporary folder may be in memory (tmpfs).
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
-    (void)make_folder(path.parent_path());  // if this fails, writing there fails, too
+    // if this fails, the caller gets an error when it writes into the folder
+    (void)make_folder(path.parent_path());
 }
 
 ScratchPath::~ScratchPath() {
@@ -222,7 +223,8 @@ ScratchPath::~ScratchPath() {
 fs::path ScratchPath::folder_for(const fs::path& archive) const {
     std::error_code ignored;
     fs::create_directory(path, ignored);
-    auto name = archive.stem();  // the stem of "...zip" is "..", which would mean the parent folder
+    // for a file called "...zip" this is "..", which would mean the parent folder
+    auto name = archive.stem();
     return path / (name == "." || name == ".." ? "pack" : name);
 }
 

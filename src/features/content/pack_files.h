@@ -36,18 +36,18 @@ class NewPackFolder {
 bool is_unfinished_pack(const fs::path& folder);  // still being filled: do not read it or write into it
 void remove_unfinished_packs(const fs::path& parent);
 
-// Moves folders aside to make place for a new one, the successor. The destructor moves them back,
-// unless `finish` was called. If the program is killed before the successor is in its place, the next start
-// moves them back.
+// Moves old folders aside, so that a new folder can replace them. `successor` is the name of the new folder.
+// Call `finish` when the new folder is complete. Otherwise the destructor moves the old folders back. If the
+// program is killed before the new folder is in its place, the next start moves them back.
 class ReplacedFolders {
   public:
     ReplacedFolders(const fs::path& parent, std::string_view successor);
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    // Moves a folder aside. If one of the old folders has the same name as the new folder, move it first.
-    // Otherwise, if the program is killed in between, the next start takes this old folder for the new one,
-    // and deletes the folders that were moved aside.
+    // Moves an old folder aside. If one of the old folders has the same name as the new folder, move it
+    // first. Otherwise, if the program is killed in between, the next start takes this old folder for the new
+    // one, and deletes the folders that were already moved aside.
     Result<> add(const fs::path& folder);
     void finish() { is_finished = true; }
 

@@ -56,13 +56,13 @@ std::string catalog_image_key(std::string_view text) {
 }
 
 struct CatalogImages::Record {
-    Json about;         // URL, type and download time of the picture; null = unknown
-    std::string bytes;  // "" = the picture is not there
+    Json about;  // the picture's URL, type and download time; null = there is no record of this picture
+    std::string bytes;  // the content of the picture file; "" = there is no such file
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        // "ext" is the extension of the picture file. A record without it says that the address has no
-        // picture that pages can show, so no file is missing.
+        // "ext" is the extension of the picture file. If the URL has led to no picture that pages can show,
+        // the record has no "ext". Then no file was stored, so none is missing.
         bool is_complete = !bytes.empty() || !about.contains("ext");
         auto age = unix_milliseconds() - fetched;  // negative if the clock was wrong before
         return is_complete && fetched > 0 && age >= 0 && age < a_week;

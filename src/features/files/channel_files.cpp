@@ -191,7 +191,8 @@ class TransferProgress {
     std::string name, path;
     std::int64_t id = 0;
     bool is_granted = false;  // the server has granted the transfer
-    bool is_loss = true;      // the transfer would fail if the user left the server now
+    // the transfer is counted in `TabLosses`, because the user would lose it by leaving the server
+    bool is_loss = true;
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 

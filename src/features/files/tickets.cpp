@@ -55,7 +55,7 @@ struct Listing {
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
-    Scope::Ending login_ends;  // after a new login the server does not answer this request
+    Scope::Ending login_ends;  // ends the wait at a new login, because the server forgets the request then
 };
 
 // The running transfers of a tab. Each `TransferStatus` belongs to the task that waits for the transfer, so
@@ -271,7 +271,8 @@ Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file)
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted) {
     if (!moved && moved.error().kind != failure::transfer)
-        // The transfer has not failed because of the connection, so the server cannot name a better reason.
+        // The transfer has failed for a reason on this computer, and not because of the connection. The
+        // server does not know this reason, so do not wait for its message.
         co_return moved;
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();

@@ -37,7 +37,8 @@ std::unexpected<Error> incomplete_transfer(std::uint64_t moved, std::uint64_t si
 // own network.
 Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route);
 
-using ByteSource = std::function<Result<std::size_t>(std::span<char> piece)>;  // 0 = there is no more
+// writes the next bytes into `piece`, and returns their number; 0 = the end
+using ByteSource = std::function<Result<std::size_t>(std::span<char> piece)>;
 using ByteSink = std::function<Result<>(std::string_view piece)>;
 // Called after each piece with the number of bytes so far. Returns false to stop.
 using ByteCounter = std::function<bool(std::uint64_t bytes)>;

@@ -26,7 +26,7 @@ constexpr std::uint64_t left_free = 64 << 20;  // disk space that downloads leav
 // hundred files does not flood the server.
 struct TransferQueue {
     Semaphore turns{4};
-    Semaphore looks{4};  // for reading the size of files that wait for their turn
+    Semaphore looks{4};  // limits how many waiting files are checked for their size at the same time
     // A short-lived cache of what is in a folder, so that a hundred small files do not ask the server a
     // hundred times.
     std::string folder;
@@ -68,7 +68,8 @@ class DiskTurn {
   private:
     struct State {
         std::shared_ptr<void> turn;
-        // Counts the beginnings and ends of disk operations, so it is odd while one is running.
+        // Grows by one when a disk operation begins, and again when it ends. So it is odd while an operation
+        // is running.
         std::atomic<std::uint64_t> steps = 0;
     };
     std::shared_ptr<State> state;

@@ -40,7 +40,8 @@ void set_login_key(Json& file, const std::string& key) {
 void hide_login_key(Json& file, const std::string& name) {
     set_login_key(file, "");
     file["forumData"] = read_forum_account(file)->data;
-    // The member "raw" may be a copy of the forum's whole answer, which contains the login key.
+    // The forum's answer is stored in `raw`, and may contain a complete copy of itself in its own member
+    // "raw". This copy has the login key, too.
     file["raw"].erase("raw");
     file[hidden_key] = name;
 }

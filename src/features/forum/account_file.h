@@ -24,7 +24,7 @@ class AccountFile {
     // Like `write`, but does nothing if the user has logged in or out since `old` was read.
     boost::asio::awaitable<void> replace(ForumAccount old, Json file);
 
-    Changes changes;  // reports a new account, newer data or a logout, after the first `read`
+    Changes changes;  // notifies its subscribers of a login, a logout or newer data; not at the first `read`
 
   private:
     // Shows whether a file has changed.
@@ -48,8 +48,8 @@ class AccountFile {
     const std::function<void(Json)> keep;
     Semaphore turns{1};  // one task at a time reads or writes
     std::optional<Stamp> stamp;
-    // The newest content of the file, as long as it may not be on the disk yet. Cleared when the file on the
-    // disk changes.
+    // The new content of the file while it may not be on the disk yet. It is used instead of the file, until
+    // the file on the disk changes.
     std::optional<Json> unsaved;
     std::optional<ForumAccount> account;
 };

@@ -27,7 +27,7 @@ std::string form(const std::vector<std::pair<std::string, std::string>>& fields)
     return text;
 }
 
-// The badges that the server has received since this login.
+// The badges that were last sent to the server. Not set = none since this login.
 struct ShownBadges {
     std::optional<std::string> text;
 };

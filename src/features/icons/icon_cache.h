@@ -43,7 +43,7 @@ class IconCache {
     };
     std::size_t budget;
     std::size_t bytes = 0;
-    std::list<Known> known;  // the last used first
+    std::list<Known> known;  // sorted by their last use, the newest first
     std::map<IconKey, std::list<Known>::iterator> by_key;
     std::map<IconKey, Time> held_back;
 };

@@ -49,7 +49,7 @@ std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, cons
 
 struct Download {
     Result<std::string> bytes;
-    std::string path;  // the last path that was tried
+    std::string path;  // the icon's path on the server; if no path has worked, the last one that was tried
 };
 
 boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {
@@ -213,7 +213,7 @@ void add_icons(Program& program) {
                  .background = "#28282e",
                  .adapt = [&windows](WindowRequest& opening, const IpcRequest& request) {
                      auto& choice = windows.of<IconChoice>();
-                     // If another window has opened the icon viewer before, the viewer no longer closes
+                     // The icon viewer may have been opened by another window before. It no longer closes
                      // together with that window.
                      choice.with_asker.withdraw();
                      if (request.flag("select")) {

@@ -20,7 +20,7 @@ struct Licences {
         std::int64_t licence_class;
         Time asked;
     };
-    std::unordered_map<std::string, Entry> known;  // by address
+    std::unordered_map<std::string, Entry> known;  // the service's answers, by the address of the server
 
     std::optional<std::int64_t> find(const std::string& address, Time now) const {
         auto found = known.find(lower(trim(address)));

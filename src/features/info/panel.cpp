@@ -106,8 +106,8 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 
 void select_node(const Info& info, Tab& tab, std::string node) {
     auto& state = tab.of_login<InfoState>();
-    // The page that selects a node also requests the node's view. So the view counts as shown, and pages get
-    // no event about it.
+    // Remembers the view of the selected node as already sent. The page that selects a node requests the
+    // node's view itself, so it needs no event about it.
     state.shown = without_clock(node_view(info, tab, node));
     state.selected = std::move(node);
 }

@@ -9,7 +9,7 @@ namespace kq {
 // The state of the info panel for one login.
 struct InfoState {
     std::string selected;  // the tree node that the pages' info panel shows
-    Json shown;            // the last view of that node that pages have received
+    Json shown;            // the view of the selected node that pages have received last
     Debouncer refreshes;
     bool is_reading = false;  // the selected channel's description is being read
 

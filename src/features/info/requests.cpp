@@ -25,8 +25,9 @@ Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
     });
 }
 
-// Returns the person's present client number; 0 = the person is not on the server. A login changes all client
-// numbers, so a window that stays open during a new login still has the old number `clid`.
+// Returns the client number that a person has now; 0 = the person is not on the server. `clid` is the number
+// that the person had when a window was opened. It may be outdated, because all client numbers change with a
+// new login.
 std::int64_t find_present_client(const Session& session, std::int64_t clid, const std::string& unique_id) {
     auto is_meant = [&](const PropertyMap& client) {
         return unique_id.empty() || prop_text(client, "client_unique_identifier") == unique_id;

@@ -12,7 +12,8 @@ struct Program;
 
 // How the program starts, what a second start does, and how the program ends.
 
-// Opens the windows. If the program was started at login, it may stay in the tray.
+// Opens the program's windows at its start. If the desktop has started the program at login, it may show only
+// the tray icon.
 Task<> open_windows(Program& program, std::vector<std::string> arguments);
 // The arguments that a second start hands over to the running program. They get the desktop's activation
 // token added, which allows a window to come to the front.

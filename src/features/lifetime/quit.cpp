@@ -53,9 +53,9 @@ Task<> Quit::ask() {
         leave();
         co_return Result<>();
     }
-    // Decides whether the question "Quit?" comes to the front. An update takes a while to get ready, and the
-    // user may be doing something else by then. So for an update, the question only comes to the front if the
-    // user still waits in the updater's window.
+    // Whether the question "Quit?" comes to the front. An update needs some time before it can begin, and the
+    // user may be working in another window by then. So for an update, the question only comes to the front
+    // if the updater's window still has the focus.
     const bool is_awaited =
         !is_for_update || (co_await windows.desktop.window_state("updater")).value_or(WindowState()).focused;
     page_asks = page_answers;

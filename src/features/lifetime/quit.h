@@ -40,7 +40,8 @@ class Quit {
     bool asked = false;
     bool page_asks = false;
     bool leaving = false;
-    bool is_for_update = false;  // the open question was asked for an update
+    // the program asks "Quit?" because of an update, and not because the user wants to quit
+    bool is_for_update = false;
 };
 
 }  // namespace kq

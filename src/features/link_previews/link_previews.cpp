@@ -18,7 +18,7 @@ constexpr auto kept_for = std::chrono::minutes(30);
 
 struct Kept {
     Time since;
-    Json preview;  // null = the page has nothing to show
+    Json preview;  // null = there is no preview for this link
 };
 
 struct LinkPreviews {

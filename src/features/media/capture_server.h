@@ -39,7 +39,7 @@ class CaptureServer {
     std::string receive_sound(Sound take);
 
   private:
-    struct Feed {  // a capture that one page receives
+    struct Feed {  // a capture of a screen or window, which one page receives
         std::string token;
         std::unique_ptr<Capture> capture;  // moves into `stream` when a page connects
         CaptureWish wish;
@@ -60,8 +60,9 @@ class CaptureServer {
 
     RuntimeThread thread{"kq-pictures"};
     Runtime& runtime = thread.runtime;
-    std::map<std::uint64_t, Feed> feeds;     // used only on the server's thread
-    std::map<std::string, Sound> listeners;  // by path, until a page connects
+    std::map<std::uint64_t, Feed> feeds;  // used only on the server's thread
+    // functions that receive the sound, by the secret path of their address, until a page connects
+    std::map<std::string, Sound> listeners;
     std::optional<LocalServer> server;
 };
 

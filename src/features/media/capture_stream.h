@@ -43,7 +43,8 @@ class CaptureStream {
 
     Runtime& runtime;
     Callbacks callbacks;
-    std::shared_ptr<CaptureStream*> self;  // tells later tasks whether this object still exists
+    // tasks keep a weak pointer to this, and so notice that the object was deleted
+    std::shared_ptr<CaptureStream*> self;
 
     PictureWriter writer;  // used only on the capture's thread, like `memory`
     std::string memory;
@@ -54,7 +55,8 @@ class CaptureStream {
     std::uint32_t picture_number = 0, sound_number = 0;
     std::optional<Time> blocked_since;
 
-    std::unique_ptr<Capture> capture;  // the last member, so that it is destroyed first
+    // must be the last member: it is destroyed first, because its thread uses the others
+    std::unique_ptr<Capture> capture;
 };
 
 }  // namespace kq

@@ -68,8 +68,8 @@ Result<> Captures::open_server() {
     if (server) return {};
     auto here = [this](auto work) {
         return [this, work, alive = std::weak_ptr(self)](std::uint64_t id, auto what) {
-            // The task that is posted here runs later. If `what` is a `string_view` of the reason, its text
-            // still exists then, because it is always one of the constants of `capture_end`.
+            // The posted task runs later, so `what` must not refer to a text that is deleted before. This is
+            // safe, because each reason is one of the constants of `capture_end`.
             runtime.post([=] {
                 if (auto captures = alive.lock()) work(**captures, id, what);
             });

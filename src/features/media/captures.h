@@ -25,7 +25,8 @@ class Captures {
     void end_sound(std::uint64_t id);  // the capture continues without sound
     // The address to which a page sends the sound of a video, see CaptureServer.
     Result<std::string> receive_sound(CaptureServer::Sound take);
-    // Ends the capture when the scope ends, or at once if the scope has already ended.
+    // Ends the capture when `scope` ends, for example because a window closes or a connection is lost. If
+    // `scope` has already ended, the capture ends at once.
     void end_with(std::uint64_t id, Scope scope, std::string_view reason);
 
   private:

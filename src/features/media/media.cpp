@@ -193,7 +193,8 @@ constexpr std::pair<const char*, Answer> channels[] = {
 }  // namespace
 
 void add_media(Program& program) {
-    // This `shared_ptr` never deletes `program.screens`, which lives as long as the program.
+    // A `shared_ptr` without ownership: it never deletes `program.screens`, which lives as long as the
+    // program.
     std::shared_ptr<CaptureSystem> screens(std::shared_ptr<void>(), &program.screens);
     auto& media = program.keep<Media>(program.runtime, program.tabs, std::move(screens), program.http,
                                       program.services.videos,

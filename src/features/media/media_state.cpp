@@ -31,7 +31,7 @@ std::int64_t client_in(const Command& news, const std::string& key) {
     return client >= 1 && client <= 0xffff ? client : 0;
 }
 
-// Everybody who watches a stream of the user.
+// Returns all people who watch any of the user's streams.
 Json own_viewers(const MediaState& media) {
     std::map<std::int64_t, std::string> names;
     for (auto& stream : media.own_streams)

@@ -34,17 +34,19 @@ struct MediaState {
     // The videos in the user's channel, as the server lists them. The key is the client id and the kind of
     // video (`video_number`). The value is the id of the broadcast.
     std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
-    bool list_goes_on = false;  // the last notification was an entry of the server's video list
+    // the server's last message was an entry of its video list, so more entries may follow
+    bool list_goes_on = false;
     Time last_entry;
     std::map<std::int64_t, std::int64_t> client_channels;
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
     Debouncer list_debounce;  // waits for the last entry of the server's list of broadcasts
-    Debouncer broadcast_debounce, viewer_debounce;  // lists for the pages
-    std::set<std::string> own_streams;              // ids of the user's streams, as the server names them
-    // Streams of the user that were missing in a list from the server, although somebody watched them. The
-    // program no longer knows who watches these streams.
+    // wait for quick changes, and then send the lists of videos and viewers to the pages
+    Debouncer broadcast_debounce, viewer_debounce;
+    std::set<std::string> own_streams;  // ids of the user's streams, as the server names them
+    // Streams of the user for which the program no longer knows the viewers. A list from the server did not
+    // contain these streams, although somebody watched them.
     std::set<std::string> lost_streams;
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // by stream: client id to nickname
 
@@ -86,7 +88,8 @@ struct MediaState {
 std::string shown_name(const Tab& tab, std::int64_t client);
 Json broadcast_list(Tab& tab);
 
-// Takes every notification of the server, in order.
+// Handles a notification of the server. Call this for every notification, in order: the server's list of
+// videos counts as complete when another notification arrives.
 void follow_media_news(Tab& tab, const Command& news);
 // Sends the list of broadcasts to the pages. Notifications of the server do this by themselves: call it after
 // any other change of the list.

@@ -162,7 +162,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) {
         own.running = wish;
         tab->registry.changes.tell();
-        // The user has changed the channel during the request, so the server must hear of the video again.
+        // If the user has changed the channel during the request, announce the video again in the new
+        // channel.
         if (channel != media.own_moves) announce_videos_again(tab);
     }
     log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +

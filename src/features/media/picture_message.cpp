@@ -89,7 +89,8 @@ std::string PictureWriter::write(Pixels pixels, std::chrono::steady_clock::time_
         convert(pixels, message);
         return memory;
     }
-    // A picture that is only one pixel wide or high is made 2 x 2 pixels.
+    // The colour format needs at least 2 x 2 pixels. So a picture that is only one pixel wide or high is
+    // replaced by 2 x 2 pixels in the colour of its first pixel.
     std::uint8_t points[2 * 2 * 4];
     if (pixels.width < 2 || pixels.height < 2) {
         for (int i = 0; i < 4; ++i) std::memcpy(points + 4 * i, pixels.first, 4);

@@ -10,7 +10,8 @@ namespace kq {
 // play, pause and position. The server passes these messages to everybody in the channel, also to other voice
 // clients.
 
-// The message with only its allowed members; nullopt when one of them has a wrong value.
+// Returns the message without the members that are not allowed. Returns nullopt if an allowed member has a
+// wrong value.
 std::optional<Json> clean_watch_message(const Json& message);
 
 Task<> send_watch_together(std::shared_ptr<Tab> tab, Json message);

@@ -23,8 +23,9 @@ struct StatusNews {
     const std::string news_service, update_service;  // "" = there is none
     const Settings& settings;
 
-    Json shown = Json::array();               // the list that pages have
-    std::optional<ReplyReceiver<bool>> last;  // the newest refresh; the next one waits for its end
+    Json shown = Json::array();  // the list that pages have
+    // the refresh that was started last; the next one waits until it has ended
+    std::optional<ReplyReceiver<bool>> last;
 
     Json told = Json::array();  // the last answer of the news service
     Time next_question{};       // back-off: after a failure the service is not asked before this time

@@ -65,7 +65,8 @@ void PageCommands::add_app_commands() {
     constant("app|version", client_version);
     constant("app|qt_version", qVersion());
     constant("app|supports_multiple_windows", true);
-    constant("app|register_listener", nullptr);  // this desktop sends no events to listeners
+    // does nothing, because this desktop has no events for these listeners
+    constant("app|register_listener", nullptr);
     constant("app|remove_listener", nullptr);
     add("deep-link|get_current", [this](const std::string& window, auto&) -> Task<Json> {
         auto link = links.current(window);
