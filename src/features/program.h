@@ -26,8 +26,9 @@ class Settings;
 struct TabRegistry;
 struct Windows;
 
-// What every feature gets. Each feature has a function `add_NAME(Program&)`, which is called once at the
-// start. It takes what it needs from here, and registers with the functions that docs/house.md lists.
+// What every feature gets when the program starts. Each feature has a function `add_NAME(Program&)`, which is
+// called once. This function takes what the feature needs from here, and registers the feature's callbacks
+// and requests, see docs/house.md.
 struct Program {
     Runtime& runtime;
     Events& events;
@@ -62,8 +63,8 @@ struct Program {
     // Tasks that run before the program ends, one after the other. The first one leaves all servers.
     std::vector<std::function<Task<>()>> last_tasks = {};
 
-    // `keep` creates an object that a feature needs as long as the program runs. There is one of each type.
-    // Features that are added later may use it, too, with `get`.
+    // `keep` creates an object that a feature needs until the program ends. There is only one object of each
+    // type. Features that are added later can use this object, too: `get` returns it.
     template <class Part, class... Arguments>
     Part& keep(Arguments&&... arguments) {
         auto part = std::make_shared<Part>(std::forward<Arguments>(arguments)...);

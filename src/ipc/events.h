@@ -16,8 +16,8 @@ struct IpcEvent {
     std::string window;  // the label of the only window that gets the event; empty = all our pages
 };
 
-// Sends events to the pages. They arrive in the order in which they were emitted, from whatever thread.
-// Events wait until there are pages. `emit` never waits and never fails.
+// Sends events to the pages, in the order in which they were emitted, even if different threads emit them.
+// Events that are emitted before `connect` is called are kept until then. `emit` never waits and never fails.
 class Events {
   public:
     // Sets the function that receives all events from now on. It runs on the thread that emits an event, and

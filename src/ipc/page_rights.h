@@ -37,8 +37,8 @@ struct PageGrants {
 // window.
 using OpenLink = std::function<void(std::string window, std::string address)>;
 
-// The rights of a page. Code that opens a window must choose one of these worlds for its page. The page can
-// do only what its world allows.
+// The rights of a page, called its "world". Code that opens a window must choose a world for the window's
+// page. The page can do only what its world allows.
 struct PageWorld {
     std::string name;  // for the log and for functions that handle requests; like "plugin demo"
     // The web origin of the pages that have these rights, like "http://demo.localhost:8123". While a window

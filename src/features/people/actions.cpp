@@ -82,7 +82,8 @@ void add_action_requests(Router& router, TabRegistry& registry) {
 
     router.add("connection:set-recording", [&](IpcRequest& request) -> Task<Json> {
         bool recording = request.flag("recording");
-        // An error from the server is ignored, because the recording does not depend on the server.
+        // Also tells the server whether the user is recording. An error from the server is ignored, because
+        // the recording itself does not need the server.
         if (auto tab = find_current_tab(registry, request))
             (void)co_await send_request(tab, "clientupdate",
                                         {{"client_is_recording", recording ? "1" : "0"}});

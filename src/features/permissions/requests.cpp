@@ -36,8 +36,8 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
         store_catalog(state, catalog);
-        // Until now the pages had the saved catalog, which may come from another server. If the permission
-        // names in it were different, the pages must load the permissions again.
+        // Until now the pages had a saved list of permissions, which may come from another server. If this
+        // server's permissions have other names, tell the pages to load the user's permissions again.
         if (state.is_saved_catalog && state.names != before) tell_own_changed(*tab);
         tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
             co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
@@ -217,7 +217,7 @@ Task<Json> list_group_clients(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     const Parameters params{{"sgid", std::to_string(group)}};
     auto rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {"names"}, {}});
-    // Some servers do not know the switch "names" and refuse the request. Then send it without the switch.
+    // Some servers refuse this command if it has the option "names". Then retry without the option.
     if (!rows) rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {}, {}});
     co_return collect_group_members(CO_TRY(std::move(rows)));
 }
@@ -337,9 +337,9 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // This function has just requested all groups, and the answer was also added to `listed_groups`. So clear
-    // that list. On a slow line the answer arrives in parts, and the last part alone would look like a new
-    // list from which groups are missing.
+    // The answer to this function's own request was also added to `listed_groups`. Remove it: on a slow line
+    // the answer arrives in parts, and its last part would otherwise be taken for a new list from which
+    // groups are missing.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)
@@ -349,7 +349,7 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
 
 void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
-    // The session keeps only a limited number of groups. The others are ignored.
+    // The program stores only a limited number of groups for each server. Ignore the others.
     if (!group || !session_groups(tab.session, target).find(group->id)) return;
     auto& listed = tab.of_login<PermissionTabState>().listed_groups[target];
     if (listed.empty()) tab.registry.runtime.spawn(notice_changed_groups(tab.shared_from_this(), target));
@@ -409,9 +409,9 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // Each request gets a different route, because a window ignores a route that has not changed. If the
-         // window is already open, the user may have chosen another group or person there, and the window
-         // must now show the requested one.
+         // If the window is already open, it must now show the requested group or person, even if the user
+         // has chosen another one there. But the window ignores a route (its view and parameters) that has
+         // not changed. So each request adds a new number to the route.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

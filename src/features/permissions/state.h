@@ -22,7 +22,7 @@ struct PermissionTabState {
     };
     std::map<std::int64_t, OwnValue> own;  // by the permission's id
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
-    // The ids in the list of groups that the server is sending right now.
+    // The ids of the groups that the server has listed so far, while its list is still arriving.
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;
     // true while the program requests all groups again, because the server's list did not contain a known
     // group
@@ -30,12 +30,12 @@ struct PermissionTabState {
     // The name and icon of each group that pages know, to notice changes.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;
 
-    // `catalog` was loaded from the file, because this server has not sent its catalog yet
+    // True while `catalog` comes from a file, and the request for this server's own catalog has not ended.
     bool is_saved_catalog = false;
     SingleFlight<> catalog_requests;
 };
 
-// Replaces the catalog and the names. Until then they may come from another server.
+// Replaces the list of permissions in `state`, and the map of their names.
 void store_catalog(PermissionTabState& state, Catalog catalog);
 
 Json own_permissions_json(const PermissionTabState& state);  // {"known", "values": {name: value}}

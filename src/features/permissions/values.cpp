@@ -13,11 +13,10 @@ namespace {
 
 struct TargetKind {
     const char* name;
-    // The members that a request must have to name this kind of target, like "groupId". They are checked in
-    // this order.
+    // The members of a request that identify the target, like "groupId". They are checked in this order.
     std::vector<const char*> keys;
-    // The beginning of the server's commands for this kind of target. "addperm", "delperm" or "permlist"
-    // follows.
+    // The beginning of the commands for this kind of target: "servergroup" is the beginning of
+    // "servergroupaddperm", "servergroupdelperm" and "servergrouppermlist".
     std::string command;
 };
 

@@ -20,8 +20,8 @@ inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 Result<std::int64_t> require_positive_int(const Json& payload, std::string_view key);
 // Reads the whole number at the beginning of a text, and ignores what follows it.
 std::optional<std::int64_t> parse_wire_int(std::string_view text);
-// Read the first of several properties that the row has. If this property is not a number, `first_int`
-// returns nothing and does not try the others.
+// Return the first of these properties that the row has. If its value is not a number, `first_int` returns
+// nothing, even if a later property has a number.
 std::optional<std::int64_t> first_int(const PropertyMap& row, std::initializer_list<const char*> keys);
 const std::string* first_text(const PropertyMap& row, std::initializer_list<const char*> keys);
 
@@ -40,20 +40,22 @@ Result<PermissionTarget> parse_permission_target(const Json& payload);  // {"kin
 struct PermissionChange {
     PermissionTarget target;
     std::string name;
-    bool grant = false;  // changes the grant, not the value
+    bool grant = false;  // changes the right to give the permission to others, not its value
     double value = 0;
     bool negated = false, skip = false;
 };
 Result<PermissionChange> read_permission_removal(const Json& payload);
 Result<PermissionChange> read_permission_change(const Json& payload);
 
-// These functions build requests and do not send them. The answer to the list has a row for each value.
+// These functions only build requests, the caller sends them. The server answers `permission_list_request`
+// with a row for each permission that is set for the target.
 Request permission_list_request(const PermissionTarget& target);
 Request build_add_permission_request(const PermissionChange& change);
 Request build_delete_permission_request(const PermissionChange& change);
 
-// Removes repeated rows. Rows that mark the end of a group of permissions always stay: the row of an empty
-// group looks like the row before it, but is no repetition.
+// If several rows are about the same permission or member, keeps only the first one. Rows that mark the end
+// of a permission group always stay: an empty group has the same row as the group before it, but both groups
+// count.
 std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 
 // [{"name", "value", "negated", "skip", "granted"?, "isSet"?}], sorted by name. If a permission has only a

@@ -210,8 +210,8 @@ auto Painter::in_turn(PictureSizeClass kind, Priority priority, Function functio
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
-    // Here, only pictures that the user has chosen are large, like a photo for the avatar. So they are
-    // decoded before all others.
+    // `pixels` gets a large picture only if the user has chosen it, like a photo for the avatar. So large
+    // pictures are decoded before all others.
     auto priority = kind == PictureSizeClass::large ? Priority::first : Priority::none;
     co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;
@@ -246,8 +246,8 @@ Task<PageFile> Painter::for_page(PageFile file) {
 
 Painter& painter_of(Program& program) {
     if (program.parts.contains(typeid(Painter))) return program.get<Painter>();
-    // In a build folder the painter lies beside this program. An installed painter lies in a folder for
-    // internal programs, because users do not start it themselves.
+    // In a build folder, the program that decodes pictures lies beside this one. After an installation it
+    // lies in a folder for internal programs, because users do not start it themselves.
     std::error_code error;
     const auto folder = fs::read_symlink("/proc/self/exe", error).parent_path();
     auto file = folder / "paint-pictures";

@@ -13,13 +13,13 @@ namespace kq {
 
 struct Program;
 
-// Turns picture files from other people into pixels. Such a file can make a decoder run out of memory,
-// calculate for hours or crash. So a small separate program decodes it (src/painter/), with limits for each
-// picture. This program reads only the file's format and the size of the picture. Two pictures are decoded at
-// once. A file that has failed is not tried again, unless the computer was too busy.
-// Files are passed by reference: keep them until the answer is there. `PictureSizeClass::large` is for
-// pictures above the usual limits, like a photo that the user has chosen: they get more time and memory, but
-// only one of them is decoded at a time.
+// Decodes picture files from other people. Such a file can make a decoder run out of memory, calculate for
+// hours or crash. So a small separate program decodes it (src/painter/), with limits for each picture. The
+// main program reads only the file's format and the size of the picture. Two pictures are decoded at once. A
+// file that could not be decoded is not tried again, unless the computer was too busy.
+// `PictureSizeClass::large` is for pictures above the usual limits, like a photo that the user has chosen.
+// They get more time and memory, but only one of them is decoded at a time.
+// The functions take files by reference: the caller must keep a file until the function has finished.
 class Painter {
   public:
     Painter(Runtime& runtime, fs::path program);
@@ -28,7 +28,8 @@ class Painter {
     // into `most`.
     Task<QImage> pixels(const std::string& file, PictureSizeClass kind = PictureSizeClass::small,
                         QSize most = {});
-    // Like `pixels`, but returns a JPEG file, or a PNG where that is better.
+    // Like `pixels`, but returns a picture file: a PNG if the picture is tiny or has transparent parts,
+    // otherwise a JPEG.
     Task<std::string> copy(const std::string& file, QSize most,
                            PictureSizeClass kind = PictureSizeClass::small,
                            Priority priority = Priority::none);

@@ -138,7 +138,7 @@ std::string part_of_picture(int kind, std::string_view part) {
     for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
         constexpr std::size_t orientation = 0x112;
         const auto entry = list + 2 + 12 * i;
-        // Stop at the end of the data. The file may claim far more entries than it has, and reading them all
+        // Stop at the end of the data. The file may claim to have far more EXIF entries, and reading them all
         // would take a minute.
         if (entry >= exif.size()) break;
         if (number(entry, 2) != orientation) continue;

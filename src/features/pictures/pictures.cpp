@@ -35,7 +35,7 @@ Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
 // Each server has its own queue, so that its pictures do not delay those of other servers.
 struct OfOneServer {
     int under_way = 0;
-    Semaphore drawings{1};  // each may take seconds
+    Semaphore drawings{1};  // one SVG at a time, because each may take seconds
 };
 
 struct WebPictures {

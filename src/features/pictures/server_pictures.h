@@ -22,8 +22,9 @@ boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
 
-// Downloads the file at this path of channel 0. Call `take_picture_turn` first, and keep its result until the
-// download has ended. If the failure may be temporary, this retries once.
+// Downloads an icon or an avatar from the voice server, which stores them among the files of channel 0. Call
+// `take_picture_turn` first, and keep the pointer that it returns until the download has ended. Retries once
+// if the failure may be temporary.
 Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 
 // The picture that a page wants to upload: the bytes in its request, else the content of the file that it

@@ -7,8 +7,9 @@ namespace kq {
 namespace {
 
 constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
-// The user's answers to the question whether a plugin may hear keys of the number pad. They are stored among
-// the plugin's permissions, but a manifest cannot ask for them.
+// The user's answers to the question whether a plugin may hear keys of the number pad: yes and no. They are
+// stored in the list of permissions that the user has granted to the plugin, but a manifest cannot ask for
+// this permission.
 constexpr const char *digits = "digits", *no_digits = "no digits";
 
 Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {
@@ -36,8 +37,8 @@ std::vector<std::string> wishes_of(const PluginManifest& manifest) {
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed) {
     std::error_code error;
     if (fs::exists(data_dir / file, error) || error) return;
-    // The user may agree to a plugin's permissions while this function runs. `emplace` does not overwrite an
-    // answer that is already stored.
+    // The user may agree to a plugin's permissions while this function runs. `emplace` keeps such an answer,
+    // and only adds answers that are missing.
     (void)change_notes(data_dir, file, [&](Json& notes) {
         for (auto& plugin : installed)
             if (plugin.enabled) notes.emplace(plugin.manifest.id, wishes_of(plugin.manifest));

@@ -28,8 +28,8 @@ Result<> decide_on_number_pad(const fs::path& data_dir, const std::string& id, b
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id);
 
-// The catalog offer that the plugin was installed from; "" = none. `archive` is what the download server said
-// about the archive, to recognise a newer one.
+// The id of the catalog offer from which the plugin was installed; "" = it does not come from the catalog.
+// `archive` has HTTP headers of the download, which later show whether there is a newer archive.
 std::string plugin_origin(const fs::path& data_dir, const std::string& id);
 Json installed_archive(const fs::path& data_dir, const std::string& catalog_id);
 Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id,

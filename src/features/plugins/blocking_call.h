@@ -48,7 +48,7 @@ class BlockingCall {
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 
     std::mutex mutex;
-    std::function<void(std::string call)> begin;  // none = the plugin has ended
+    std::function<void(std::string call)> begin;  // starts a call; empty = the plugin has ended
     bool is_under_way = false;
     std::string answer;
     int times_asked = 0;

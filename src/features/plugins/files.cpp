@@ -42,8 +42,8 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // Makes an error with a code from an error that has only a text. The code is the reason why `access`
-    // cannot use the path `touched`, or EIO if there is no such reason.
+    // Plugins need an error code like "EACCES", but `error` has only a text. So this finds out whether the
+    // program may access the path `touched`. If not, the reason is the code, otherwise the code is EIO.
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }
@@ -180,7 +180,8 @@ std::optional<std::string> from_strict_base64(std::string_view text) {
 
 std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path) {
     if (path_within(files.folder, path)) return real_path_within(files.folder, path);
-    // Symlinks in picked folders are the user's own, so they are followed.
+    // The user has picked these folders for the plugin. Symlinks in them are the user's own, so they are
+    // followed.
     for (const fs::path& picked : files.picked)
         if (auto place = path_within(picked, path)) return place;
     return {};

@@ -125,8 +125,8 @@ struct PluginHost::Page {
         replace_all(text, origin + folder, "");
         return text;
     }
-    // The page's stages, in this order: not requested yet, being loaded by its window, ready for calls,
-    // closed.
+    // The stages of the plugin's hidden page, in this order: it can be requested, its window loads it, it is
+    // ready for calls, it is closed.
     enum class Stage { offered, loading, ready, closed } stage = Stage::offered;
     Signal went_on;  // the page has reached its next stage
     void go_on(Stage next) {
@@ -146,7 +146,7 @@ struct PluginHost::Page {
 
     Semaphore turn_for_files{1};
     int blocked = 0;       // the number of calls that block the page now
-    Signal takes_answers;  // wakes file calls that wait until the page has read answers
+    Signal takes_answers;  // wakes file calls that wait because the page reads answers too slowly
     const std::shared_ptr<BlockingCall> blocking_call = std::make_shared<BlockingCall>();
     Signal blocking_call_answered;
 
@@ -246,8 +246,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // If the page has not read the answers to earlier calls yet, its next file call waits. But while a
-        // page is blocked by a call, it cannot read answers. In that case the file call does not wait.
+        // If the page has not read the answers to earlier calls yet, its next file call waits. But a page
+        // that is blocked by a call cannot read answers, so then the file call does not wait.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
@@ -342,9 +342,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return request.header("cookie").contains("pass=" + page.pass);
     }
 
-    // When a plugin's window has a question for the user, it sends the question to a secret address. Each
-    // plugin has a different address. This function returns the hidden page of the plugin that the address
-    // belongs to.
+    // Windows of a plugin send their questions for the user to a secret address, which is different for each
+    // plugin. This function returns the hidden page of the plugin whose address was requested, or null.
     PagePointer page_asked(const LocalRequest& request) {
         for (auto& [key, page] : pages)
             if (request.path().starts_with(page->questions)) return page;
@@ -397,8 +396,9 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    // Answers a web request for a call that blocks the page. If `call` is empty, the page has already made
-    // its call through `BlockingCall`, and this request only fetches the answer.
+    // Answers a web request from a page that is blocked until it has the answer. Usually the request contains
+    // the page's call. If `call` is empty, the page has already made its call through `BlockingCall`, and
+    // only fetches the answer.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())
@@ -427,8 +427,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return "{" + outcome + "}";
     }
 
-    // A rate limit: a plugin that calls without end has to wait. The call counts as under way until the
-    // returned pointer is destroyed.
+    // A rate limit: waits if the plugin makes too many calls, or if too many of its calls have not finished.
+    // Keep the returned pointer until the call has finished.
     boost::asio::awaitable<std::shared_ptr<void>> pace(PagePointer page) {
         if (runtime.now() >= page->moment_end) {
             page->calls_now = 0;

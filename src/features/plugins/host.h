@@ -56,10 +56,10 @@ class PluginHost {
         // number of their window. Such a request becomes the call "window.ask", and the page waits for the
         // user's answer.
         std::string questions;
-        // Makes a call that blocks the page. This is faster than a web request. The result is the answer, or
-        // "" while there is none: the page then calls this function again with an empty text. If the answer
-        // is long or takes long, the result is "later", and the page loads the answer from the address "rpc".
-        // Called on any thread.
+        // Makes a call that blocks the page. This is faster than a web request. Returns "" if the answer is
+        // not there yet. Then the page calls this function again, with an empty text, until it gets the
+        // answer. If the answer is long or takes long, the page gets "later" instead, and loads the answer
+        // from the address "rpc". Called on any thread.
         std::function<std::string(std::string call)> ask_at_once;
     };
     Result<Opened> open(PluginPage page);

@@ -42,8 +42,8 @@ struct PreparedPlugin {
     std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" if the user has picked a file
     Json archive = nullptr;       // HTTP headers of the download, to recognise a newer archive later
-    // The id of the installed plugin that the user has agreed to replace; "" = the user has not agreed to
-    // replace any. nullopt = an installed plugin may be replaced without asking the user.
+    // The installed plugin that this one may replace: nullopt = any plugin, without asking the user; "" =
+    // none, because the user has not agreed to it; an id = only this plugin, because the user has agreed.
     std::optional<std::string> replaces = {};
 };
 

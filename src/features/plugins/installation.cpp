@@ -38,9 +38,10 @@ Result<fs::path> folder_with_manifest(const fs::path& folder) {
 }
 
 // Copies a file, or a folder with all files and folders in it. The copies are writable, even if the originals
-// are not. Each original is opened only once, to avoid a race: another user who may write in the folder could
-// replace the file by a symlink to a private file of the user. `links` is O_NOFOLLOW for an entry that was no
-// symlink when its folder was read.
+// are not.
+// Each original is opened only once, to avoid a race: another user who may write in the folder could replace
+// the file by a symlink to a private file of the user. `links` is O_NOFOLLOW for an entry that was no symlink
+// when its folder was read. If it is a symlink now, it cannot be opened.
 Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
     std::error_code error(file < 0 ? errno : 0, std::generic_category());
@@ -56,7 +57,7 @@ Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
         fs::remove(to, error);
         errno = 0;
         if (!error) fs::copy_file(opened, to, error);
-        // The library only speaks of an I/O error; `errno` tells more, like "disk full".
+        // `fs::copy_file` only reports an I/O error, but `errno` has the exact reason, like "disk full".
         if (error == std::errc::io_error && errno) error = {errno, std::generic_category()};
         if (!error) fs::permissions(to, fs::perms::owner_write, fs::perm_options::add, error);
     }
@@ -127,8 +128,9 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A plugin that works must not be replaced by a version that cannot start.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    // The new version keeps the stored data of the old plugin. If no plugin is replaced, the folder `place`
-    // may still exist and have stored data: a folder without a manifest does not count as a plugin.
+    // The new version keeps the stored data of the plugin that it replaces. If it replaces none, there may
+    // still be a folder `place` with stored data but without a manifest, which does not count as a plugin.
+    // Then the new plugin gets this data.
     TRY(copy_stored_data(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);

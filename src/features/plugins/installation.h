@@ -38,6 +38,6 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 
 Result<> remove_plugin_folder(const fs::path& folder);  // no error if the folder is gone already
 void finish_plugin_changes(
-    const fs::path& plugins);  // call it at the start: cleans up after a change that was interrupted
+    const fs::path& plugins);  // call it when the program starts: cleans up after an interrupted installation
 
 }  // namespace kq

@@ -135,8 +135,8 @@ Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manife
 }
 
 bool read_plugin_switch(const fs::path& folder) {
-    // This program never writes a byte order mark. So if "state.json" has one, the file comes from somebody
-    // else, and the plugin counts as switched off.
+    // If "state.json" begins with a byte order mark, it was not written by this program, which never writes
+    // one. Then the plugin counts as switched off.
     auto text = read_file(folder / "state.json");
     if (!text || text->starts_with("\xef\xbb\xbf")) return false;
     const Json state = parse_json(*text).value_or(Json());

@@ -351,7 +351,7 @@ Task<> Plugins::watch(Pointer plugin) {
 Task<> Plugins::end_for_full_disk(Pointer plugin) {
     set_stage(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
-    co_await needs.desktop.window_labels();            // answered only after the plugin's windows have closed
+    co_await needs.desktop.window_labels();            // waits until the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         delete_browser_data(folders);
         return {};

@@ -31,9 +31,9 @@ struct RunningPlugin {
     std::string window;                   // label of its hidden page
     std::set<std::string> subscriptions;  // subscribed events: "talk", "mute", "connection"
     bool can_open = false;                // its script has a function `openUi`
-    Time unwanted_until{};                // no new windows before this time: the user has just closed several
-    // When the user has pressed the plugin's shortcut, one window may open before this time, even if
-    // `unwanted_until` forbids new windows.
+    Time unwanted_until{};                // no new windows until then: the user has just closed several
+    // After the user has pressed the plugin's shortcut, the plugin may open one window until this time, even
+    // if `unwanted_until` forbids new windows.
     Time wanted_until{};
     bool wants_number_pad = false;  // it wants keys of the number pad: the user has to be asked
     std::string mistake;            // the first error that its script did not catch: parts of it may not work
@@ -47,7 +47,7 @@ struct RunningPlugin {
     }
     StateByType seats;
 
-    Semaphore turn{1};  // calls begin one after the other
+    Semaphore turn{1};  // the plugin's calls begin one after the other
     Time rested_at{};   // when the next call may begin, see `limit_thread_time`
 
     // The secret key of the plugin's page, and the address to which its windows send questions for the user.
@@ -103,7 +103,7 @@ class Plugins {
     std::shared_ptr<RunningPlugin> find(std::string_view id) const;
     const std::vector<std::shared_ptr<RunningPlugin>>& all() const { return running; }
     fs::path folder() const { return needs.data_dir / "plugins"; }
-    // What the plugin's pages store in the browser.
+    // The browser data of the pages in the plugin's windows, like local storage.
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
     // The browser data of the hidden page in which the plugin's script runs. This page has a new origin at
     // each start, so it never finds its old data again.

@@ -17,9 +17,9 @@ class RateLimit {
         begin_anew(now);
         return ++used <= most;
     }
-    // Waits until the limit allows `amount` more units. Callers wait one after the other: the next one gets
-    // its turn when the returned pointer is destroyed. If the plugin has ended, its calls no longer wait for
-    // the limit. An `amount` above the limit counts as the whole limit.
+    // Waits until the rate limit allows `amount` more units. An `amount` above the limit counts as the whole
+    // limit. Callers get their turn one after the other: the next one continues when the returned pointer is
+    // destroyed. If the plugin has ended, its calls do not wait for the limit.
     boost::asio::awaitable<std::shared_ptr<void>> wait(Runtime& runtime, const Scope& plugin,
                                                        std::size_t amount = 1) {
         auto turn = co_await turns.take(runtime);

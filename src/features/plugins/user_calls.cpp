@@ -18,10 +18,10 @@ struct UserCalls {
     RateLimit links{10, seconds(10)};
 };
 
-// The folder in which a file dialog opens. If the plugin names a folder that it may read, the dialog opens
-// there. Otherwise a dialog for files opens in the folder where the user picked a file last. A dialog for
-// folders opens in the plugin's own folder: a user who only presses Enter then gives the plugin access to
-// nothing new.
+// The folder in which a file dialog for the plugin opens:
+// - the folder that the plugin has named, if the plugin may read it,
+// - else the plugin's own folder, if the user has to pick a folder: pressing Enter there grants nothing new,
+// - else the folder in which the user has picked a file last.
 std::string start_of(const PluginFiles& files, std::string_view wanted, FileDialog::Kind kind) {
     const bool save = kind == FileDialog::Kind::save;
     const bool picks_folders = kind == FileDialog::Kind::folder || kind == FileDialog::Kind::several_folders;

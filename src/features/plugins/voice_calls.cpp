@@ -16,8 +16,8 @@ namespace {
 
 struct PluginSounds {
     Semaphore reading{1};
-    // All sounds that the plugin plays to other people end with this scope. The call
-    // "voice.stopTransmitSound" ends it and begins a new one.
+    // The lifetime of the sounds that the plugin plays to other people. The call "voice.stopTransmitSound"
+    // ends this scope, which stops the sounds. Later sounds get a new scope.
     Scope wanted;
 };
 
@@ -62,7 +62,7 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     std::vector<std::int64_t> people;
     for (auto id : integers_at(call.arguments, "clientIds")) {
         if (id > 0 && std::ranges::find(people, id) == people.end()) people.push_back(id);
-        if (people.size() > most_whisper_people) break;  // stop here: the list is already too long
+        if (people.size() > most_whisper_people) break;  // too many people already: skip the rest
     }
     Json target;
     if (!people.empty()) {
@@ -104,7 +104,7 @@ Task<Json> play_sound(Voice& voice, PluginCall call) {
 }
 
 Task<Json> stop_sound(Voice&, PluginCall) {
-    co_return Json();  // does nothing: a sound that only the user hears plays to its end
+    co_return Json();  // a plugin cannot stop a sound that only the user hears
 }
 
 Task<Json> send_sound(Voice& voice, PluginCall call) {

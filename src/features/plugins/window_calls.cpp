@@ -13,14 +13,16 @@ namespace {
 using Number = std::uint64_t;  // the plugin's number for a window
 
 constexpr std::size_t most_windows = 20, longest_title = 300;
-// A plugin may open `most_openings` windows in a minute. If the user closes `most_closed` of its windows
-// within a minute, the plugin cannot open new ones for another minute. Otherwise its windows could always
-// cover the program, and the user would never get to the settings to switch the plugin off.
+// Without these limits a plugin could always cover the program with its windows, and the user would never get
+// to the settings to switch the plugin off. A plugin may open `most_openings` windows in a minute. If the
+// user closes `most_closed` of its windows within a minute, the plugin cannot open new ones for another
+// minute.
 constexpr std::size_t most_openings = 30, most_closed = 3;
 constexpr seconds time_to_close{60}, time_without_windows{60};
 constexpr double largest_side = 16384;
-// All windows of the program share a thread: this is how much work a plugin may give it in a second. Most
-// calls count as 1, a new window counts more, and a script more the longer it is.
+// A rate limit for calls about windows, because all windows of the program share one thread. A plugin may use
+// `most_work` units in a second. Most calls count as one unit, a new window as `work_of_window`, and a script
+// counts more the longer it is.
 constexpr std::size_t most_work = 100, work_of_window = 20, script_for_work = 10'000;
 constexpr std::size_t longest_script = 1 << 20;
 
@@ -35,9 +37,9 @@ struct OwnWindows {
     RateLimit work{most_work, seconds(1)};
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
-    // After the user has closed several windows of the plugin, the plugin may open only one new window for
-    // each press of its shortcut. `answer` is the number of that window. `answered` tells for which press it
-    // was opened: it is the `RunningPlugin::wanted_until` of that press.
+    // After the user has closed several windows of the plugin, each press of the plugin's shortcut allows
+    // only one new window. `answer` is the number of that window. `answered` identifies the key press that
+    // has allowed it, by the value that `RunningPlugin::wanted_until` had then.
     Time answered{};
     Number answer = 0;
 };
@@ -287,8 +289,9 @@ void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, cons
     });
 }
 
-// Runs a script in the window's page, but only if the plugin itself serves that page. Another program on this
-// computer may trust all requests of its own pages, so the script could control that program.
+// Runs a script in the window's page, but only if the plugin itself serves that page. The page may also
+// belong to another program on this computer. If that program trusts its own pages, the script could control
+// it.
 Task<> run_script(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, std::string label,
                   std::string script) {
     auto state = co_await calls.desktop.window_state(label);

@@ -56,7 +56,7 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
 // user is typing. Then it appears at the main window's right edge, below the title and the tabs.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
-    if (state && state->visible) co_return std::nullopt;  // the user may have moved the window
+    if (state && state->visible) co_return std::nullopt;  // stays in place: the user may have moved it
     auto screen = co_await windows.desktop.screen_of("main");
     if (!screen) co_return std::nullopt;
     Position place{screen->work_position.x + screen->work_size.width - size.width - margin,
@@ -89,9 +89,10 @@ void show_poke_window(Windows& windows, std::optional<Position> position, bool i
                                                 .attention = !is_asked_for});
 }
 
-// Shows the poke window after a poke, but not more often than every few seconds: otherwise somebody who pokes
-// without end could keep the user from closing it. Some desktops show the window only together with the
-// focus. Then it stays hidden, and the main window tells the user.
+// Shows the poke window after a poke, but at most once every few seconds. Otherwise a person who pokes the
+// user again and again could keep them from closing it.
+// Some desktops show a window only if it also gets the focus. There the poke window stays hidden, and the
+// main window tells the user of the poke.
 Task<> tell_of_pokes(Windows& windows) {
     auto& pokes = windows.of<Pokes>();
     if (std::exchange(pokes.wait, true)) co_return Result<>();
@@ -121,7 +122,7 @@ Json build_poke(const Json& payload, const std::string& server_name, std::int64_
               {"message", shortened(trimmed_text_at(payload, "message"), longest_message)},
               {"serverName", shortened(server, longest_name)},
               {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
-    for (auto known : {"invokerUid", "connectionId", "address"})  // needed to answer the poke
+    for (auto known : {"invokerUid", "connectionId", "address"})  // a page needs these to answer the poke
         if (auto text = text_at(payload, known); !trim(text).empty()) poke[known] = text;
     return poke;
 }
@@ -186,8 +187,8 @@ void keep_pokes_on_top(Windows& windows) {
         windows.desktop.change_window(poke_window, {.always_on_top = true});
 }
 
-// Makes the poke window flash if it is visible, otherwise the main window. A closed poke window still exists,
-// because closing only hides it, but nobody would see it flash.
+// Draws the user's attention to a new poke: the poke window flashes if it is visible, otherwise the main
+// window. A poke window that the user has closed still exists, but it is hidden.
 Task<> ask_for_attention(Windows& windows) {
     keep_pokes_on_top(windows);
     auto pokes = co_await windows.desktop.window_state(poke_window);

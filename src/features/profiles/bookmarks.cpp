@@ -184,10 +184,10 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            // The identities have new ids since their import, so the bookmark gets the new id. If its
-            // identity was not imported, the bookmark keeps the old id. The program then notices that the
-            // identity is missing, and asks the user which one to use. Otherwise the server would know the
-            // user by another identity.
+            // Identities get new ids when they are imported, so the bookmark needs the new id of its
+            // identity. If that identity was not imported, the bookmark keeps the old id. Then the program
+            // notices that the identity is missing, and asks the user which one to use. Otherwise it would
+            // connect with another identity, and the server would take the user for somebody else.
             if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
                 bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));

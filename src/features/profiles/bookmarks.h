@@ -18,8 +18,8 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
 // Writes the bookmarks into a file, and returns how many: {"count"}.
 Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& file, bool with_passwords);
 
-// Adds the bookmarks of version 2 of the program that are missing here. `identity_ids` translates the ids of
-// their identities to ours. Returns {"imported", "skipped"}.
+// Imports bookmarks of version 2 of the program from `file`, except those that the user already has.
+// `identity_ids` maps the old ids of identities to their present ids. Returns {"imported", "skipped"}.
 Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file, const Json& identity_ids);
 
 }  // namespace kq

@@ -26,7 +26,8 @@ void keep_records_with(Json& records, std::initializer_list<const char*> needed)
     });
 }
 
-// Each of these functions makes the rescued part of a file valid again, and returns how many entries it has.
+// Each of these functions gets the part of a damaged file that could still be read. It removes invalid
+// entries, and returns how many are left.
 std::size_t tidy_identities(Json& document) {
     keep_records_with(document["identities"], {"id", "privateKey"});
     return document["identities"].size();

@@ -138,8 +138,9 @@ ExportedIdentity read_export(std::string_view file) {
     return result;
 }
 
-// Reads an identity. A private key alone has no security level, and servers would refuse it. So it gets the
-// `key_offset` that was stored with it, or a new one is calculated.
+// Reads an identity from a text. Servers refuse an identity whose security level is too low, and this level
+// depends on the `key_offset`. A private key alone has none. So it gets the `key_offset` that was stored with
+// it, or a new one is calculated.
 Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset = 0) {
     auto identity = TRY(import_identity(text));
     if (!identity.key_offset) identity.key_offset = key_offset;

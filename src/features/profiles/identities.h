@@ -37,9 +37,9 @@ constexpr std::string_view identity = "identity";  // the identity has no usable
 constexpr std::string_view identity_gone = "identity-gone";
 }  // namespace failure
 
-// The identity for a connection: the one with this id, which becomes the active one. If there is none with
-// this id, the active identity is used. If the identity has no usable key, this fails, because only the user
-// may decide to use another one.
+// The identity for a new connection. If there is an identity with this id, it is used and becomes the active
+// one. Otherwise the active identity is used. Fails if the identity has no usable key, because only the user
+// may decide to use another identity.
 struct ChosenIdentity {
     std::string id;
     Identity identity;

@@ -15,8 +15,8 @@
 namespace kq {
 namespace {
 
-// Adds "hasPrivateKey": true to the record of a single identity. Nothing checks whether that is true: pages
-// request a single identity only in order to use it.
+// Adds "hasPrivateKey": true to the record of an identity, without a check. Pages expect this member, and
+// they request a single identity only in order to use it.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;

@@ -30,8 +30,8 @@ struct ReportLogFile {
     bool operator==(const ReportLogFile&) const = default;
 };
 
-// The logs for a problem report: the newest ones that hold more than the start of the program. If there are
-// too few of these, others are added.
+// The newest logs, for a problem report. Very short logs contain little more than the start of the program,
+// so they are used only if there are too few others.
 std::vector<ReportLogFile> read_report_logs(const fs::path& folder, std::string_view home_folder);
 
 }  // namespace kq

@@ -88,7 +88,8 @@ QString label_server(RedactionContext& context, const QString& text) {
     return assign_label(context.server_labels, "server", host.toLower()) + port;
 }
 
-// Replaces the name of a host by a label. IP addresses stay: they get other labels later.
+// Replaces a host name by a label. IP addresses are not changed here, because another rule replaces them
+// later.
 QString label_host_token(RedactionContext& context, const QString& token) {
     qsizetype end = token.size();
     while (end > 0 && token[end - 1] == '.') --end;

@@ -17,7 +17,7 @@ struct Reports {
     std::function<fs::path()> current_log;  // the file that this run writes; any thread
 };
 
-// `reports` must exist as long as the router is used.
+// The request handlers refer to `reports`, so it must exist as long as the router is used.
 void add_report_requests(Router& router, const Reports& reports);
 
 }  // namespace kq

@@ -32,7 +32,8 @@ std::string choose_label(const Json& payload, const Json& bookmarks, const std::
     return std::string(trim(address));
 }
 
-// Finds a tab that is already at this server. That tab then connects again, so that no second tab is opened.
+// Finds a tab that already uses this server. The new connection replaces that tab, unless the request asks
+// for a new tab.
 std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string& address) {
     for (const auto& tab : registry.tabs)
         if (tab->session.is_live() && is_same_server(tab->session.address, address)) return tab;
@@ -66,10 +67,11 @@ class RememberedRequests {
             found->second.payload.erase("privilegeKey");
     }
 
-    // Completes a page's request to reconnect a tab: members that the page has left out are copied from the
-    // request that opened the tab. Returns the id of the identity that the tab has used, because another
-    // identity may be active by now. Returns "" if the page names an identity, or if nothing is known about
-    // this tab and this server.
+    // Completes a page's request to reconnect a tab: members that are missing are copied from the request
+    // that opened the tab.
+    // Returns the id of the identity that the tab has used, because another identity may be active by now.
+    // Returns "" if the page has named an identity, or if the tab's old request is unknown or was for another
+    // server.
     std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
@@ -82,7 +84,8 @@ class RememberedRequests {
         return names_one ? "" : remembered->second.identity_id;
     }
 
-    // A favourite with everything that is needed to connect to this tab's server again.
+    // The data with which the user can connect to this tab's server again, in the form of a favourite: the
+    // address, the nickname, passwords, the identity and so on.
     Json favourite(const TabRegistry& registry, const std::string& tab_id) const {
         const Json payload = request_of(registry, tab_id);
         if (payload.is_null()) return nullptr;
@@ -96,8 +99,8 @@ class RememberedRequests {
 
   private:
     // Returns the request that opened the tab, but with the user's present nickname and server password. If
-    // the nickname has changed, "cameAs" is the nickname with which the user connected. A favourite may still
-    // contain that old nickname, and pages compare it with "cameAs" to find the favourite's tab.
+    // the user has changed their nickname since, "cameAs" is the old one. Pages need it to find the favourite
+    // that belongs to the tab, because the favourite may still contain the old nickname.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;

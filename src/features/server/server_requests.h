@@ -23,8 +23,8 @@ struct UsedIdentity {
 
 // Adds the request that connects to a server with one of the stored identities.
 void add_connect_request(Router& router, Connections& connections, std::string client_version);
-// Opens the tab for a connection. The new tab replaces `old`. If `old` is null or closed by now, the new tab
-// opens beside the others.
+// Opens the tab for a new connection. It replaces the tab `old`, if there is one and it is still open.
+// Otherwise it opens beside the other tabs.
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old);
 // Connects to the favourites that the user has marked for the start of the program. The main window's page

@@ -25,8 +25,8 @@ std::vector<bool> which_have_identity(const fs::path& data_dir, const Json& favo
     return all;
 }
 
-// Whether a tab is already connected to the favourite. After a crash, favourites wait until the user lets
-// them connect, and the user may have connected to one of them by hand before.
+// Whether a tab is already connected to the favourite. This happens after a crash: then favourites connect
+// only when the user allows it, and the user may have connected to one of them by hand before.
 bool is_there(const TabRegistry& registry, const Json& favourite, const std::string& active_identity) {
     auto identity = text_at(favourite, "identityId");
     if (identity.empty()) identity = active_identity;
@@ -107,8 +107,8 @@ Task<> connect_favourites(Windows& windows) {
         send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
         co_return Result<>();
     }
-    // All favourites connect at the same time. Their tabs open in the order of the requests, and the last one
-    // gets the microphone. So the server where the user has spoken last comes last.
+    // All favourites connect at the same time. Their tabs open in the order of this list, and the last tab
+    // gets the microphone. So the server on which the user has spoken last is moved to the end of the list.
     auto& all = favourites.get_ref<Json::array_t&>();
     auto spoken_to = std::ranges::find_if(all, [&](const Json& favourite) {
         return is_same_server(text_at(favourite, "address"), server_last_talked_on(windows.tabs.settings));
@@ -119,8 +119,9 @@ Task<> connect_favourites(Windows& windows) {
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
-        // Usually the identity of a new connection becomes the active identity. Favourites that connect at
-        // the start must not cause that, even if a page repeats a failed attempt later.
+        // Usually the identity of a new connection becomes the active identity. This must not happen for
+        // favourites that connect at the start, not even if the connection fails and a page repeats the
+        // request later.
         favourite["keepsActiveIdentity"] = true;
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }

@@ -91,8 +91,8 @@ constexpr std::pair<const char*, const char*> related_events[] = {
     {"group.channel.changed.self", "group.channel.changed"},
 };
 
-// Where to look for an event's sound if the pack does not list one: the names of files, or (without ".wav")
-// another event, whose file is used.
+// Where to look for an event's sound if the sound pack does not list one. Each candidate is the name of a
+// file. A candidate without ".wav" is another event, whose sound is used.
 struct Fallback {
     const char* event;
     std::array<std::string_view, 4> candidates;
@@ -178,7 +178,7 @@ void add_fallbacks(SoundFiles& files, const fs::path& folder) {
 std::set<std::string_view> sound_event_names() {
     std::set<std::string_view> names;
     for (auto& [key, name] : event_keys)
-        // "user.moved" never occurs itself; other events use its sound file
+        // "user.moved" is not a real event, but its sound is used for other events
         if (name != "user.moved") names.insert(name);
     return names;
 }
@@ -240,8 +240,8 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     for (const auto& [stem, file] : sounds_by_name(folder))
         if (stem.contains('.') || stem == "away_activated" || stem == "away_deactivated")
             files.try_emplace(stem, file);
-    // Removes the sound that announces an empty whisper list. Some packs contain one, but nobody wants to
-    // hear it.
+    // Some packs contain a sound that says that the whisper list is empty. Nobody wants to hear this sound,
+    // so it is removed.
     std::erase_if(files, [](const auto& each) {
         return each.first == "whisper.list.empty" ||
                lower(each.first + "\n" + each.second).contains("whisperlist_is_empty");

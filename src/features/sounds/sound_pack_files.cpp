@@ -152,7 +152,7 @@ std::optional<SoundPack> load_sound_pack(const fs::path& folder) {
         if (trim(pack.name).empty() || pack.id == prefix) pack.name = pack.id;
     }
     auto described = pack.files.size();
-    pack.files.merge(sounds_by_name(folder));  // does not replace known sounds
+    pack.files.merge(sounds_by_name(folder));  // only adds sounds that are not listed yet
     bool is_told = found->format == "fnm2" && pack.files.size() == described;
     if (!is_told && !found->is_damaged)
         // The folder may be read-only. Then the pack still works, so ignore the error.

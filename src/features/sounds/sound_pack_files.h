@@ -12,8 +12,8 @@ namespace kq {
 // preferred to one that has only sounds.
 fs::path find_pack_root(const fs::path& folder);
 
-// A pack as its folder describes it. `format` is the kind of description: "hw3" is `settings.ini`, "fnm2" our
-// own files, "folder" only the names of the sounds.
+// A pack as its folder describes it. `format` is "hw3" if the pack has a `settings.ini`, "fnm2" if it has our
+// own `pack.json` and `mapping.json`, and "folder" if only the names of its sound files describe it.
 struct PackDescription {
     SoundPack pack;
     std::string format;
@@ -22,8 +22,9 @@ struct PackDescription {
     bool is_damaged = false;
 };
 // A pack may have two descriptions: `settings.ini`, and our own files `pack.json` and `mapping.json`. In an
-// installed pack (`store`), `settings.ini` is used, because users edit that file. In a pack from elsewhere,
-// our own files are used. `read_pack` returns nothing if the folder has neither a description nor a sound.
+// installed pack (`PackOrigin::store`), `settings.ini` has priority, because users edit that file. In a pack
+// from elsewhere, our own files have priority. `read_pack` returns nothing if the folder has neither a
+// description nor a sound.
 enum class PackOrigin { store, elsewhere };
 std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin origin = PackOrigin::store);
 

@@ -118,8 +118,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     // Reads only one sound at a time. Some sounds take seconds to read, and a busy server causes many events,
     // so too many sounds would be read at once.
     auto reading = std::make_shared<Semaphore>(1);
-    // The number of the newest announcement that must be played at once. Older ones that are not read yet are
-    // skipped.
+    // Some announcements must be played at once. If several of them wait until their sounds are read, only
+    // the newest one is played. This is its number.
     auto newest = std::make_shared<std::uint64_t>(0);
     router.add(
         "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {

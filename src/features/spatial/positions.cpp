@@ -95,8 +95,9 @@ bool Positions::change(const Json& request, const std::string& connection_id) {
     return remembered != before || (request.is_object() && request.contains("enabled"));
 }
 
-// Stores where the page has placed people. With `seed`, people who already have a place keep it, and new
-// people get the place that their nickname had the last time.
+// Stores the places that the page has given to people. With `seed`, these places are only suggestions: people
+// who already have a place keep it, and new people get the last known place of their nickname, if there is
+// one.
 void Positions::merge(const Json& entries, bool seed) {
     Json& clients = current["clients"];
     for (const Json& entry : entries) {

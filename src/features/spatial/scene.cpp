@@ -18,8 +18,9 @@ struct Place {
     Scope plugin;
 };
 
-// The places on one server, by client number, for one login. The unique id is compared, too, because servers
-// reuse client numbers.
+// The places of people on one server, by client number. They are valid for one login. Servers reuse client
+// numbers, so each place also contains the person's unique id: another person with the same number does not
+// get the place.
 struct Places {
     std::map<std::uint16_t, Place> all;
 
@@ -75,7 +76,7 @@ Scene::Scene(TabRegistry& tabs_, std::function<void()> changed_)
 
 void Scene::lead(const Scope& plugin, const std::string& name) {
     if (!leaders.of(plugin)) leaders.set(plugin, name);
-    is_on = is_led();  // false if the plugin has just ended, and no other plugin leads
+    is_on = is_led();  // off if the plugin has just ended and no other one controls the scene
     changed();
 }
 

@@ -15,7 +15,7 @@ struct Pose {
     double x = 0, y = 0, z = 0;
     double yaw = 0;                // in degrees: 0 looks towards positive z, 90 towards positive x
     std::optional<double> range;   // how far the voice can be heard
-    std::optional<double> volume;  // replaces the volume that follows from the distance
+    std::optional<double> volume;  // if set, it counts instead of the distance
     std::optional<bool> alive;     // false = dead in the game, so nobody hears them
 };
 Pose read_pose(const Json& pose);
@@ -36,13 +36,14 @@ class Scene {
     void put_user(const Pose& pose);
     void put(const Scope& plugin, Tab& tab, std::uint16_t client_id, const Pose& pose);
     void forget(Tab& tab, std::uint16_t client_id);
-    // Call this when the user has changed a person's volume or muted them. The user's choice then has
-    // priority: the scene has no effect on this person's volume until a plugin places them again.
+    // Call this when the user has changed a person's volume or muted them. From then on the scene does not
+    // change how loud this person is, until a plugin places them again.
     void ignore_until_placed(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
-    // Returns the server to which the scene belongs: the one that hears the user's microphone. If the user is
-    // muted and nobody has a place on that server, another server on which people have places is used.
+    // Returns the server whose people are in the scene: the one that hears the user's microphone. But if the
+    // user is muted and nobody has a place on that server, this is another server on which people have
+    // places.
     std::shared_ptr<Tab> server_of_scene() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages

@@ -14,7 +14,7 @@ namespace {
 constexpr const char* places_file = "spatial-3d.json";
 constexpr milliseconds between_events{100};
 
-// A damaged file is moved aside instead of being overwritten.
+// Reads the stored places. A damaged file is renamed, so that it is not overwritten.
 Json read_places(const fs::path& folder) {
     return update_json_file(
                folder, places_file, [](Json&) {}, [](const Json& file) { return file.is_object(); })

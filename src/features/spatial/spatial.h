@@ -8,8 +8,9 @@
 
 namespace kq {
 
-// Spatial sound: where the user has placed the other people, and how near they are in a plugin's world. While
-// a plugin leads, pages show the plugin's places and cannot change anything.
+// Spatial sound: how loud each person is for each ear. This depends on where the user has placed the people,
+// and on how near they are in a game, if a plugin reports that. While a plugin controls the places (see
+// `Scene::lead`), pages only show them and cannot change anything.
 class Spatial {
   public:
     explicit Spatial(Program& program);
@@ -25,7 +26,7 @@ class Spatial {
     void show();
 
     TabRegistry& tabs;
-    Scope login;  // the login whose client numbers `positions` uses
+    Scope login;  // the client numbers in `positions` are valid for this login
     const std::function<void(Json)> keep;
     Debouncer news;
 };

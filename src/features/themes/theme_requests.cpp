@@ -14,8 +14,9 @@
 namespace kq {
 namespace {
 
-// If a window crashes soon after the user has chosen a theme, the theme counts as the cause. Later, the theme
-// counts as the cause only if a second crash follows within `a_while`.
+// If a window crashes within the time `soon` after the user has chosen a theme, the theme is probably the
+// cause, and is switched off. If a window crashes later, the theme is switched off only after a second crash
+// within `a_while`.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
 // If several windows crash within this time, they count as one crash: the cause may be an error in the
@@ -29,7 +30,7 @@ struct ThemeService {
     const Http http;
     const fs::path data;
     const Themes themes{data};
-    std::mutex telling = {};  // locked while events are sent, so that the last event names the active theme
+    std::mutex telling = {};  // keeps events in order: the last one has to name the active theme
     // When the theme was last changed, and when a window has last crashed since then.
     std::optional<Time> chosen = {}, died = {};
 
@@ -50,8 +51,8 @@ struct ThemeService {
     }
 };
 
-// Whether the theme is probably the cause of a crashed or hung window. It is not the cause if other pages
-// have blocked the whole program (`WindowEvent::by_others`).
+// Whether the theme is probably the reason why a window has crashed or hangs. A window can also hang because
+// other pages block the whole program (`WindowEvent::by_others`). Then the theme is not the reason.
 bool is_to_blame(ThemeService& service, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
@@ -125,7 +126,7 @@ void add_themes(Program& program) {
     auto service = std::make_shared<ThemeService>(program.runtime, program.desktop, program.events,
                                                   std::move(http), program.data);
     windows.follow([service, &windows](const WindowEvent& event) {
-        // Only our own pages use the theme.
+        // Only our own pages use the theme, so ignore crashes of other windows, like those of plugins.
         if (windows.has_own_page(event.window) && is_to_blame(*service, event))
             service->runtime.spawn(switch_theme_off(*service));
     });

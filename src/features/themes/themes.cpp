@@ -281,7 +281,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        // another error, like a full disk: the archive itself may be fine
+        // Another error, like a full disk, does not mean that the archive is damaged. So return this error.
         return std::unexpected(done.error());
     }
     return import_folder(unpacked, catalog_id, name);

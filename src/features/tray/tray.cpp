@@ -22,8 +22,8 @@ namespace {
 // the tray icon shows each state at least this long, so that it does not flicker with every short word
 constexpr milliseconds shortest_look(150);
 constexpr seconds look_for_panel_every(2);
-// if the panel is missing for longer, the tray icon counts as gone; desktops restart their panels now and
-// then
+// Desktops restart their panels now and then. So the tray icon counts as gone only if the panel is missing
+// for longer than this.
 constexpr seconds panel_patience(3);
 
 // Shortens a name and removes its line breaks. Names come from other people, and a line break could fake the
@@ -178,9 +178,9 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
             ask("connection:disconnect", {{"connectionId", connection}});
         }
     }
-    // The tray menu was built for one tab, but another tab may have become active since then. Muting the
-    // microphone always works. The microphone opens only if the menu's tab is still active. Otherwise another
-    // server than the menu has named would hear the user.
+    // The tray menu was built for the tab `connection`, but another tab may be active by now. Muting the
+    // microphone works all the same. The microphone is opened only if `connection` is still the active tab.
+    // Otherwise another server than the menu has named would hear the user.
     bool is_active = tabs.active.value_or("") == connection;
     if (what == "tray:mic" && !turns_on) set_input_muted(tabs, true);
     if (what == "tray:mic" && turns_on && is_active) open_microphone_again(tabs);
@@ -203,8 +203,8 @@ void TrayControl::follow_panel(bool is_there) {
     log_warning("[tray] the panel with the icon is gone");
     windows.has_tray_icon = false;
     if (main_window_visible) return;
-    // The main window is hidden, and without a tray icon the user could not open it. So show it now. It is
-    // hidden again when the icon is back, because some desktops remove tray icons only while the screen is
+    // The main window is hidden, and without a tray icon the user cannot open it. So show it now. When the
+    // tray icon is back, the window is hidden again: some desktops remove tray icons only while the screen is
     // locked.
     shown_for_lost_icon = true;
     show_main_unasked(windows, false);

@@ -26,12 +26,13 @@ struct TrayState {
 
 TrayIconKind tray_icon_kind(const TrayState& state);
 std::string build_tray_tooltip(const TrayState& state);
-// The id of an item has its action and the connection, like "tray:mic on CONNECTION". So a click does what
-// the menu has shown, even if the state has changed since then.
+// The id of a menu item contains the action and the connection, like "tray:mic on CONNECTION". So a click
+// does what the menu has shown, even if the state has changed since then.
 std::vector<MenuItem> build_tray_menu(const TrayState& state);
 
-// The icon in the desktop's panel. The panel may start later than the program, and may go away. As long as
-// there is none, `windows.has_tray_icon` is false, and hidden windows are shown again.
+// The program's tray icon in the desktop's panel. The panel may start later than the program, and may
+// disappear. While there is no panel, `windows.has_tray_icon` is false, and a main window that was hidden in
+// the tray is shown again.
 class TrayControl {
   public:
     TrayControl(Router& router, TabRegistry& tabs, Windows& windows, Quit& quit);
@@ -53,8 +54,8 @@ class TrayControl {
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");
     bool main_window_visible = false;
-    // True while the main window is shown only because the tray icon is missing. False again as soon as the
-    // user focuses the window.
+    // Whether the main window is visible only because the tray icon has disappeared. Such a window is hidden
+    // again when the icon is back, unless the user has focused it.
     bool shown_for_lost_icon = false;
     Signal change;  // something has changed that the tray may show
     std::optional<Time> panel_gone;

@@ -82,10 +82,11 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
 }
 
 // This shell script starts the program again after an installation, no matter whether a new version was
-// installed. It runs with the user's rights, because the program needs the user's screen and sound.
-// First it reads the installation's error message from the standard input, until the installation has ended.
-// Then it waits until the old process has ended, but at most 90 seconds. If the old process still runs then,
-// the new one passes the result to it.
+// installed. It runs with the user's rights, because the program needs the user's screen and sound. Its
+// steps:
+// 1. It reads the installation's error message from the standard input, until the installation has ended.
+// 2. It waits until the old process of the program has ended, but at most 90 seconds.
+// 3. It starts the program. If the old process still runs, the new process passes the result to it.
 // Arguments: the program's path, the id of the old process, and "--update-end=", to which the script appends
 // the error message.
 constexpr char start_anew[] = R"(reason=$(head -c 9999; cat >/dev/null)

@@ -36,8 +36,8 @@ fs::path work_link(const fs::path& data_dir) {
 void remove_work_folder(const fs::path& data_dir) {
     std::error_code error;
     auto folder = fs::read_symlink(work_link(data_dir), error);
-    // The user may start the program during an installation. Then the files of the update must not be
-    // deleted.
+    // The user may start the program while an update is being installed. The installation still needs the
+    // files of the update, so they must not be deleted.
     if (error || is_folder_in_use(folder)) return;
     fs::remove_all(folder, error);
     fs::remove(work_link(data_dir), error);
@@ -198,7 +198,7 @@ Task<Json> install_once(Updates& updates, Scope page) {
     updates.installation = {};
     ++updates.attempts;
     auto installed = co_await install(updates);
-    updates.is_installing = installed.has_value();  // if so, the setup program runs now
+    updates.is_installing = installed.has_value();  // after a success, the setup program is running
     // The page that has started the update is closed, so nobody would see its answer. Send the error to all
     // pages.
     if (!installed && page.has_ended() && !updates.is_unwanted)
@@ -237,9 +237,9 @@ Task<> show_result_later(const Updates& updates, Windows& windows, MessageDialog
     co_return Result<>();
 }
 
-// Each installation ends by starting the program, with the result as an argument. If the old process still
-// runs, it receives this argument from the new process. So this code may run in the old version even after
-// the new version was installed.
+// Each installation ends by starting the program, with the result as an argument. If the old version still
+// runs, the new process passes the argument to it. So this function may run in the old version, although the
+// new one is already installed.
 void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
                           const std::vector<std::string>& arguments) {
     auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
@@ -252,8 +252,8 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // A page may be asking the user whether to quit for the update. Close that question, because the
-    // installation has already ended: if this process quit now, nothing would start the program again.
+    // A page may still be asking the user whether to quit the program for the update. Close that question,
+    // because the installation has already ended: after quitting now, nothing would start the program again.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);

@@ -24,7 +24,7 @@ struct Updates {
     std::atomic<bool> is_unwanted = false;  // the user has cancelled the download
 };
 
-// `updates` must stay at its address as long as the router is used.
+// The request handlers refer to `updates`, so it must stay at its address as long as the router is used.
 void add_update_requests(Router& router, Updates& updates);
 
 }  // namespace kq

@@ -9,8 +9,8 @@ void pass_on(Voice& voice, const std::string& action) {
     const bool is_done = voice.sound_keys.close_at_once(action);
     emit_event(voice.tabs.events, "voice:on-hotkey-action",
                {{"action", action}, {"isDone", is_done}, {"time", unix_milliseconds()}});
-    // Makes the watchdog check the main window's page. Otherwise nobody would notice a hung page while the
-    // window is hidden in the tray.
+    // Check whether the main window's page still reacts. Otherwise nobody would notice that the page hangs
+    // while its window is hidden in the tray.
     voice.sound_keys.ask_page("main", [] {});
 }
 

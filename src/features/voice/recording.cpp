@@ -17,9 +17,9 @@ std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The file to which a running recording is written. It stays open between writes. If another task deletes or
-// replaces the file, later writes still go to the deleted file and do no harm. So that task need not wait for
-// a write to finish.
+// The file into which a running recording is written. It stays open between writes. Another task can delete
+// or replace the file at any time, even during a write: later writes then go to the deleted file and do no
+// harm.
 class Draft {
   public:
     explicit Draft(const fs::path& path) : file(::open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
@@ -145,7 +145,7 @@ Task<> Recording::store(std::string path) {
         return write_document(path, TRY(read_file(file, 1 << 30)));
     });
     // During the write, the user may have stored the recording a second time, discarded it, or made a new
-    // one. Then stop here, so that a new recording is not discarded.
+    // one. Then stop here, because `discard` would delete the new recording.
     if (!waits || started != own) co_return Result<>();
     CO_TRY(std::move(written));
     co_return co_await discard();

@@ -38,8 +38,9 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     // If the stored time is in the future, the clock has been set back since then. So forget this time.
     if (ignore_opening_until > now) ignore_opening_until = 0;
     if (silent_page == window || time <= ignore_opening_until) return;
-    // If the page reports a key press later than this (in ms), the user no longer expects the microphone to
-    // open, and has probably pressed the key again. So this key press and all others until now can only mute.
+    // A key press opens the microphone only if the page reports it within this time (in ms). After a longer
+    // delay the user no longer expects the microphone to open, and has probably pressed the key again. Then
+    // this key press and all others until now can only mute.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         ignore_opening_until = now;
@@ -75,9 +76,9 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
-        // After a hang, the page counts as alive only when it has answered twice. If all windows have hung,
-        // the page receives old key presses late, and reports them as new. They may arrive after its first
-        // answer, but they arrive before its second one.
+        // After a hang, the page counts as alive only when it has answered twice. Keys that the user pressed
+        // during the hang may reach the page late, and the page reports them as new. They may arrive after
+        // its first answer, but they arrive before its second one.
         ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });

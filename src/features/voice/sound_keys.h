@@ -18,22 +18,22 @@ class SoundKeys {
   public:
     explicit SoundKeys(TabRegistry& tabs) : tabs(tabs) {}
 
-    // Asks the page in a window whether it reacts, and calls `answered` if so. If the page is one of ours,
-    // the watchdog then waits less long for it than usual.
+    // Asks the page in a window whether it still reacts, and calls `answered` if it does. The watchdog gives
+    // our own pages less time than usual for this answer before they count as hung.
     std::function<void(const std::string& window, std::function<void()> answered)> ask_page =
         [](auto&, auto answered) { answered(); };
 
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
-    // Like `press`, but for a mouse click. If the page has ignored an earlier key press for the same action,
-    // the time of that key press is still stored. This function forgets that time. Otherwise the click would
-    // be treated as an old key press.
+    // Like `press`, but the user has clicked with the mouse. First forgets an earlier key press for the same
+    // action that the page has not handled. Otherwise the click would count as that old key press.
     void click(const std::string& action, const std::string& window, std::int64_t time);
     // Call this for a key that none of our pages has received. If the key mutes, this function mutes at once
-    // and returns true. If the key would turn the microphone or the sound on, this returns false, and the
-    // main window's page has to handle the key.
+    // and returns true. If the key turns the microphone or the sound on, this function does nothing and
+    // returns false: the main window's page has to handle the key.
     bool close_at_once(const std::string& action);
-    // For a key that the page in `window` has received, too. Mutes only if that page hangs.
+    // Call this for a key that the page in `window` has received, too. The page handles the key. Only if the
+    // page hangs, this function mutes in its place.
     void leave_to_page(const std::string& action, const std::string& window);
 
     // Called when the page in a window answers again, or a new page has replaced the hung one.
@@ -47,8 +47,8 @@ class SoundKeys {
 
     TabRegistry& tabs;
     std::set<std::string> left;  // muting keys that a page has received but not handled yet
-    // For each action: when the user pressed its key. The time is deleted when a page handles the key. If the
-    // page hangs, it handles the key late and reports a later time, so the time from here is used.
+    // When the user pressed the key of each action. A page that hangs handles the key late, and reports a
+    // time that is too late. Then the time from here is used. It is deleted when a page handles the key.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;                // the window whose page hangs

@@ -187,8 +187,8 @@ Json get_state(Voice& voice, IpcRequest&) {
 Json mute(Voice& voice, IpcRequest& request) {
     auto tab = voice.tabs.active_tab();
     if (request.payload != true && tab && !tab->session.is_connected())
-        // The active tab is disconnected, so nobody would hear the user on it. Instead, open the microphone
-        // on the tab that it was on before the user muted it.
+        // The active tab is disconnected, so nobody would hear the user there. Instead, open the microphone
+        // on the tab on which it was open before the user muted it.
         open_microphone_again(voice.tabs);
     else
         set_input_muted(voice.tabs, request.payload == true);

@@ -59,9 +59,9 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // If the user already holds the keys of a new hotkey, they did not press them for its action. So the
-    // hotkey works only after the user has released the keys and pressed them again. `ignore_held_actions`
-    // does the same for keys that were not watched before.
+    // If the user already holds the keys of a new hotkey, they have not pressed them for its action. So the
+    // hotkey counts as pressed already, and works only after the user has released the keys and pressed them
+    // again. `ignore_held_actions` does the same for keys that were not watched before.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -202,10 +202,10 @@ bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>
     });
 }
 
-// Whether the user presses this key to talk or to whisper.
-// A key may be part of a longer whisper key, like F8 of Ctrl+F8. After Ctrl+F8 was pressed, F8 alone does not
-// count until it is released and pressed again, because the user may simply release Ctrl first. If the
-// whisper of F8 began before that, it continues.
+// Whether the user holds this key to talk or to whisper.
+// F8 may have its own function, and also be part of the whisper key Ctrl+F8. A user who releases Ctrl+F8 may
+// release Ctrl first, and does not mean F8 then. So after Ctrl+F8, F8 alone counts only when it is released
+// and pressed again. But if the user was already whispering with F8 before, that whisper continues.
 // Shortcuts of the desktop always count, because the desktop itself tells them apart.
 bool TalkKeys::counts_as_pressed(const Binding& binding) {
     if (!is_down(binding))
@@ -222,8 +222,8 @@ void TalkKeys::follow_keys() {
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (counts_as_pressed(binding)) held.push_back(binding.id);
-    // Call `set_ptt_held` only if the push-to-talk key was pressed or released, because pages call this
-    // function, too.
+    // Pages call `set_ptt_held`, too. So call it here only if the push-to-talk key was pressed or released,
+    // and do not overwrite what a page has set.
     // The same key may be used to talk and to whisper. Then the whisper must begin before the microphone
     // opens, and end after the microphone has closed. Otherwise the whole channel would hear the user for a
     // moment.

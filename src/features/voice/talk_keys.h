@@ -40,8 +40,8 @@ class TalkKeys {
         std::set<std::string> written;  // actions whose keys would type text into the focused field
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
-    // Called for a hotkey if the page in the focused window receives the key, too. Then that page handles the
-    // key.
+    // Called when the user presses a hotkey that the page in the focused window receives, too. Then that page
+    // carries out the action, and the hotkey's own callback is not called.
     std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
     // Call this when the user begins or stops choosing a key in a page. Meanwhile all hotkeys are off, and
@@ -49,10 +49,10 @@ class TalkKeys {
     // use.
     void set_choosing(const Scope& page, bool chooses);
 
-    // On desktops where the program may not watch the keyboard, a page reports which push-to-talk and whisper
-    // keys are held: `talk_key_id` and the ids of whisper keys. A report counts until the next one, or until
-    // the page is gone. While a key is held, the page has to repeat the report within `held_for`. Otherwise
-    // the key counts as released, because the page may hang.
+    // Some desktops do not let the program watch the keyboard. There, each page reports which push-to-talk
+    // and whisper keys the user holds: `ids` contains `talk_key_id` and the ids of whisper keys. A report is
+    // valid until the next one, or until the page is gone. While a key is held, the page has to repeat the
+    // report within `held_for`. Otherwise the key counts as released, because the page may hang.
     static constexpr std::string_view talk_key_id = "push-to-talk";
     static constexpr milliseconds held_for{1500};
     void set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids);
@@ -90,9 +90,10 @@ class TalkKeys {
     void offer_shortcuts();
     void follow_keys();
     void mute_if_whisper_key_is_lost();  // mutes if nobody can see whether the whisper key is still held
-    // Ignores actions whose keys were held before they were watched.
+    // If the user already held some of these keys when the program began to watch them, ignores the hotkeys
+    // with these keys until the user presses them again.
     void ignore_held_actions(const std::set<KeyCode>& keys);
-    const Focus* focus_in_front() const;  // null = the page in front has reported none
+    const Focus* focus_in_front() const;  // null = the focused page has reported none
     bool is_own_page_in_front() const;
     bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
     bool is_down_on_desktop(const Binding& binding) const;
@@ -111,7 +112,7 @@ class TalkKeys {
     ValuesByOwner<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
-    // All watched keys. `fresh` are those whose state the keyboard has not reported yet.
+    // All watched keys, and those of them whose state the keyboard has not reported yet (`fresh`).
     std::set<KeyCode> watched, fresh;
     std::uint64_t watches = 0;
     struct HeldKeys {

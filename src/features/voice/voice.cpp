@@ -103,8 +103,8 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         });
     keys.changed = whispers.changed = [this] { show_state(); };
     keys.close_microphone = [this] {
-        // With push-to-talk, the microphone transmits only while the user holds the key. If no key is held,
-        // there is no need to mute it.
+        // With push-to-talk, nobody hears the user unless they hold the key. So if the key is not held, the
+        // microphone need not be muted.
         if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
     };
     add_sound_requests(router, *this);
@@ -187,8 +187,8 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // A muted microphone can open without a click on it: when the user turns the sound on, or is no longer
-    // away. So such a microphone counts as open here, and is closed, too.
+    // Some muted microphones open without a click on them: when the user turns the sound on again, or is no
+    // longer away. They count as open here, so that they are muted for these cases, too.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
         const auto now =
@@ -224,8 +224,8 @@ void Voice::set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, c
     wishes.set(owner, now);
 }
 
-// Looks up the client's settings for each voice packet, because the client number may belong to another
-// person by now.
+// Called for each voice packet. Looks up the person each time, because the client number may belong to
+// another person by now.
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
     auto tab = tabs.find(connection_id);

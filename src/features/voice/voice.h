@@ -37,8 +37,8 @@ class Voice {
 
     // Sets how the user wants to hear a person. This does not depend on the person's client number.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
-    // Changes how a client is heard as long as the client is on the server, until the owner's scope ends, or
-    // until the user sets this person's volume or mutes them.
+    // Changes how a client is heard. The change ends when the client leaves the server, when the owner's
+    // scope ends, or when the user sets this person's volume or mutes them.
     void set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, const AudioFactors& change);
     // A feature that places people around the user adds a function here, which returns how loud each ear
     // hears a person. All of them are called for each voice packet, and their results are multiplied.
@@ -58,8 +58,8 @@ class Voice {
     TalkKeys keys;
     SoundKeys sound_keys{tabs};
     Recording recording;
-    // The last sound that a plugin has sent to the other people. The next sound ends it, because other people
-    // hear only one at a time.
+    // The lifetime of the last sound that a plugin has sent to other people. They can hear only one such
+    // sound at a time, so the next sound ends this one.
     Scope sent_sound;
 
   private:
@@ -70,7 +70,8 @@ class Voice {
     const std::function<void(VoiceSettings)> keep;
     // How the user wants to hear each person, by unique id.
     std::map<std::string, ClientAudio> people;
-    using Login = std::pair<std::string, std::uint16_t>;  // connection and client number
+    // a client on a server: the connection's id and the client number
+    using Login = std::pair<std::string, std::uint16_t>;
     std::map<std::string, std::map<Login, ValuesByOwner<AudioFactors>>> factors;
     Json shown_state;
     std::int64_t slept_before = slept();

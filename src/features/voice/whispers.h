@@ -23,8 +23,9 @@ struct WhisperKey {
 };
 WhisperKey read_whisper_key(const Json& entry);  // from a page's request
 
-// Decides whom a whisper reaches: the chosen target or the people behind a whisper key. Also keeps the
-// whisper lists: the only people on a server who hear the user while no whisper is held. Runtime thread only.
+// Decides who hears a whisper: the people of the whisper key that the user holds, or the people who were
+// chosen with `choose_target`. Also stores the whisper lists. If there is such a list for a server, only the
+// people on it hear the user there while the user does not whisper. Runtime thread only.
 class Whispers {
   public:
     Whispers(TabRegistry& tabs, VoiceEngine& engine);
@@ -35,9 +36,10 @@ class Whispers {
 
     std::function<void()> changed = [] {};  // called when the whisper target or a whisper list has changed
 
-    // Chooses the people who will hear the next whisper. The newest choice counts, until its owner's scope
-    // ends or the owner passes null. `target` has the form that pages use. Its client numbers are those on
-    // the server in "connectionId", or, without "connectionId", on the server that hears the user.
+    // Chooses who hears the next whisper. If several owners have chosen people, the newest choice counts. A
+    // choice ends when its owner's scope ends, or when the owner passes null. `target` has the form that
+    // pages use. Its client numbers belong to the server in "connectionId", or, without "connectionId", to
+    // the server that hears the user.
     void choose_target(const Scope& owner, Json target);
     // whom the present whisper reaches; without a whisper, the people who were chosen last
     Json target() const;
@@ -51,8 +53,8 @@ class Whispers {
     // everybody. If several keys are pressed at the same time, the whisper of the first one in `ids` begins.
     void hold(std::vector<std::string> ids);
     bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
-    // The people whom the present whisper reaches, also when they come, go or get other client numbers. None
-    // = no whisper.
+    // The people who hear the present whisper, as the server knows them now: since the whisper began, some
+    // may have come, left or got other client numbers. nullopt = the user is not whispering.
     std::optional<WhisperTargets> reached() const;
 
     // Sets a whisper list: the only people on a server who hear the user while no whisper key is held. The
@@ -74,7 +76,7 @@ class Whispers {
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
     void keep_lists();
     void begin(const std::string& id);
-    // if the user holds another whisper key, begins its whisper; otherwise ends whispering
+    // Ends the present whisper. If the user still holds another whisper key, the whisper of that key begins.
     void begin_next_or_stop();
     // Whispers to the members of the audience who are there. If there are none, nobody hears the user, rather
     // than everybody.

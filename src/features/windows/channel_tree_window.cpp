@@ -11,8 +11,8 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    // The channel tree can have its own window. True = the user closes that window, so the tree returns to
-    // the main window. False = that window closes because the program ends, so it opens again at the next
+    // What happens to the channel tree when its own window closes. True = the user has closed the window, so
+    // the tree returns to the main window. False = the program ends, so the window opens again at the next
     // start.
     bool docks = false;
     bool is_end_of_session = false;  // the desktop session ends, so the stored setting must not change

@@ -4,13 +4,13 @@
 
 namespace kq {
 
-// the window stays hidden until `focus_main_window` or `show_main_unasked` shows it
+// Opens the main window, but hidden. Later `focus_main_window` or `show_main_unasked` shows it.
 Task<> open_main_window(Windows& windows);
 Task<> focus_main_window(Windows& windows);
 // Shows the main window without a click of the user: it appears behind the active window, and does not take
 // the keyboard focus. With `calls` it asks for attention in the taskbar.
 void show_main_unasked(Windows& windows, bool calls);
-void hide_main_window(Windows& windows);   // minimises it if no tray icon could bring it back
+void hide_main_window(Windows& windows);   // only minimises it if there is no tray icon
 Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
 
 // Call this when another window has closed. If the main window is hidden, this shows it, because otherwise

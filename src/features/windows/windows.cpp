@@ -70,7 +70,8 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
     while (!windows.open.insert(label).second) {
         if (auto state = co_await windows.desktop.window_state(label)) co_return state;
-        // the window could not be opened or has just closed, so its label is free again
+        // The label was in use, but its window could not be opened or has just closed. So free the label and
+        // try again.
         windows.open.erase(label);
     }
     co_return std::nullopt;
@@ -82,8 +83,8 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // Bind the window to its tab only after `find_or_reserve`. During that call, an old window with the same
-    // label may close. This removes the binding of the label, and would remove the new binding, too.
+    // During `find_or_reserve`, an old window with the same label may close. This removes the connection
+    // between the label and a tab. So connect the new window with its tab only afterwards.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);

@@ -40,7 +40,7 @@ struct Windows {
     bool has_tray_icon = false;
     Signal tray_icon_came{runtime};
     std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // answers the requests of our own pages
-    PageWorld pages() const;                                        // what our own pages may do
+    PageWorld pages() const;                                        // the rights of our own pages
 
     // Adds a kind of window. Each feature adds its own.
     void add(WindowKind kind);
@@ -61,8 +61,9 @@ struct Windows {
     }
     std::vector<std::function<void(const TrayEvent&)>> tray_followers;
 
-    // Scopes that end when a window closes, and when its page ends. The page ends earlier if it crashes, is
-    // reloaded, or is replaced by another page. If there is no such window, both scopes have ended.
+    // Each window has two scopes: `window` ends when the window closes, and `page` ends when its page is
+    // gone. The page may be gone earlier, because it has crashed, was reloaded, or was replaced by another
+    // page. If there is no window with this label, both scopes have ended.
     struct Scopes {
         Scope window, page;
     };
@@ -70,11 +71,11 @@ struct Windows {
     std::map<std::string, Scopes> scopes_of_open;
     Scopes ended = {Scope::ended(), Scope::ended()};
 
-    Changes language;  // of the texts in windows, menus and the panel
+    Changes language;  // reports when the language of the program has changed
 
-    // Pages that show a question on which the user's safety depends, each with the label of its window. No
-    // plugin's window may cover such a question. If a page only has a password field, its label here is "".
-    // Plugins may cover such a page, but must not take the keyboard focus from it.
+    // Pages with a question on which the user's safety depends, or with a password field. For a question, the
+    // text is the label of the page's window, and no plugin's window may cover it. For a password field, the
+    // text is "". Plugins may cover such a page, but must not take the keyboard focus from it.
     Changes questions_changed;
     ValuesByOwner<std::string> protected_questions{[this] { questions_changed.tell(); }};
     bool has_protected_question() const { return !protected_questions.all().empty(); }
@@ -97,7 +98,7 @@ struct WindowRequest {
     std::string route;
     std::string title_key;                       // the key of a translated text
     std::string title = {};                      // in place of `title_key`: a name, which is not translated
-    std::optional<std::string> connection = {};  // binds the window to this tab, "" to none
+    std::optional<std::string> connection = {};  // the window's tab; "" = none, nullopt = as before
     // the new size if the window is already open; a new window has the size of its kind
     std::optional<Size> size_if_open = {};
     bool owned_by_main = false;
@@ -109,16 +110,17 @@ struct WindowRequest {
     std::function<void()> at_end = {};
 };
 
-// The request for most windows: it has the title of the window's kind, and its label as the route.
+// Makes a request to open a window of the kind `label`, with the title of that kind. Without a `route`, the
+// route is the label.
 WindowRequest window_request(const Windows& windows, std::string_view label, std::string route = "");
 
 // Opens the window of this kind. If it is already open, it shows the new route and comes to the front. Two
 // requests at the same time open only one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
-// Returns the state of the window with this label. If there is no such window, this reserves the label and
-// returns nullopt. Then the caller must open the window at once, because other callers already expect it to
-// exist.
+// If there is a window with this label, returns its state. Otherwise reserves the label and returns nullopt.
+// Then the caller must open the window at once: another caller who finds the label without a window would
+// free it, and open the window, too.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
