@@ -42,8 +42,8 @@ class BlockingCall {
     }
 
   private:
-    // Limits for calls on the thread that draws all windows, because they must not take long. If an answer is
-    // too long or too late, the page fetches it by a web request.
+    // The page makes its call on the thread that draws all windows, which must not be blocked for long. So if
+    // the answer is too long or comes too late, the page fetches it by a web request instead.
     static constexpr int most_times_asked = 20;
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 

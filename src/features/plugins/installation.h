@@ -31,8 +31,9 @@ class StagedPlugin {
     fs::path folder;  // the folder with the manifest: `staging` or a subfolder
 };
 
-// The installed plugin that a new plugin with this id replaces: the one with exactly this id, else one whose
-// id differs only in upper and lower case. An error if another plugin uses the folder that the new one needs.
+// Returns the installed plugin that a new plugin with this id replaces: the one with exactly this id, else
+// one whose id differs only in upper and lower case. Fails if another plugin uses the folder that the new one
+// needs.
 Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<InstalledPlugin>& installed,
                                                        std::string_view id);
 

@@ -15,7 +15,7 @@ namespace kq {
 // are muted, who is talking. The tab is watched only while a plugin has subscribed to such events.
 void serve_news(Plugins& plugins, TabRegistry& tabs);
 
-// The state that plugins know from the previous events.
+// What the last events have told plugins about the active tab.
 struct TabSnapshot {
     std::string tab;
     bool connected = false, microphone_muted = false, sound_muted = false;

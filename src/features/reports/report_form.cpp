@@ -22,7 +22,7 @@ QString text_of(std::string_view utf8) {
     return QString::fromUtf8(utf8.data(), qsizetype(utf8.size()));
 }
 
-// The text of the page's message box with this CSS class.
+// Returns the text of a message box in a web page. `name` is the CSS class of the box.
 std::optional<std::string> extract_div_text(const QString& page, const QString& name) {
     QRegularExpression box("(?is)<div class=\"" + name + "\"[^>]*>(.*?)</div>");
     auto found = box.match(page);

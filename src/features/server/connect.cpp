@@ -125,9 +125,9 @@ class RememberedRequests {
     std::uint64_t count = 0;
 };
 
-// Waits for the first attempt to connect, and returns its result. The tab retries by itself after a failure.
-// If the server has accepted the login, this waits longer, because the lists of thousands of people take long
-// on a slow line.
+// Waits until the tab is connected or its first attempt has failed, and returns the result. After a failure
+// the tab retries by itself. Once the server has accepted the login, the timeout is longer, because the lists
+// of thousands of people take long on a slow line.
 Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
     Signal change(tabs.runtime);
     Scope here;

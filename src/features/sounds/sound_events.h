@@ -16,7 +16,7 @@ using SoundFiles = std::map<std::string, std::string>;
 // all, so there must be a limit.
 inline constexpr std::size_t most_sounds = 500;
 
-// What the `settings.ini` of a pack for other voice clients says.
+// The content of `settings.ini`, a file in sound packs for other voice clients.
 struct PackSettings {
     std::string name = "Imported Soundpack";
     std::optional<std::string> author, version;

@@ -22,7 +22,7 @@ struct ActiveSoundPack {
     std::string id = "speech";
     std::string catalog_id;
     std::optional<std::int64_t> updated_at;  // Unix milliseconds
-    bool is_stored = false;                  // false = the default: the user has chosen none
+    bool is_stored = false;                  // false = the default pack, because the user has chosen none
 };
 
 // The sound packs: those that the user has installed, each a folder below `soundpacks/` in the data folder,

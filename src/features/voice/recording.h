@@ -39,7 +39,8 @@ class Recording {
     const fs::path kept_file;
     Take take;  // the finished recording; null = it is in `kept_file`
     bool waits;
-    // The disk did not take all of the recording, so it would be lost if the program ended now.
+    // True if the recording could not be written to the disk completely, so that it would be lost if the
+    // program ended now.
     bool is_in_memory_only = false;
     Words why_in_memory;
     Semaphore writing{1};    // one write of the whole recording at a time

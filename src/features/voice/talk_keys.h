@@ -32,8 +32,8 @@ class TalkKeys {
     // The window whose page receives the user's keys itself. Empty while a menu or dialog is open, or while
     // the focus is in a page that is not ours.
     std::string page_in_front;
-    // The place of the keyboard focus within one of our pages. It is valid until the page reports a change or
-    // is gone.
+    // Where the keyboard focus is within one of our pages, as that page has reported it. A report is valid
+    // until the next one, or until the page is gone.
     struct Focus {
         std::string window;
         bool is_in_frame = false;       // a page from outside receives the keys
@@ -125,7 +125,8 @@ class TalkKeys {
     std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;
     std::set<std::string> pressed_actions;
-    // Keys to talk or whisper that were part of a longer whisper key and must be pressed anew.
+    // Push-to-talk and whisper keys that the user has pressed only as a part of a longer whisper key, like F8
+    // in Ctrl+F8. They count only after they were released and pressed again.
     std::set<std::string> used_up;
 };
 

@@ -180,8 +180,8 @@ void Whispers::begin_next_or_stop() {
 void Whispers::begin(const std::string& id) {
     const WhisperKey& key = keys.at(id);
     auto tab = speaking_tab(tabs);
-    // A unique id belongs to the same person on every server, but a channel's number is valid on one server
-    // only.
+    // The channels of a whisper key belong to one server, so they count only there. People have the same
+    // unique id on every server.
     bool has_its_channels = key.server.empty() || (tab && key.server == audience_server_id(*tab));
     auto unique_ids = key.unique_ids;
     const Audience* chosen = nullptr;

@@ -78,8 +78,8 @@ class Whispers {
     void begin(const std::string& id);
     // Ends the present whisper. If the user still holds another whisper key, the whisper of that key begins.
     void begin_next_or_stop();
-    // Whispers to the members of the audience who are there. If there are none, nobody hears the user, rather
-    // than everybody.
+    // Whispers to those people of the target who are on the server. If none of them is there, nobody hears
+    // the user, because the words are not meant for everybody.
     void whisper_to(const Target& target, std::uint64_t wanted);
 
     TabRegistry& tabs;

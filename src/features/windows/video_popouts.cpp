@@ -13,7 +13,7 @@ constexpr char label_start[] = "channel-video-";
 constexpr char title_key[] = "desktop.channelVideoTitle";
 
 struct VideoPopouts {
-    std::vector<std::string> untitled;  // pop-outs without a title of their own yet, the newest last
+    std::vector<std::string> untitled;  // labels of pop-outs without a title of their own, the newest last
 };
 
 Json state_json(bool ok, bool maximized, bool fullscreen) {
