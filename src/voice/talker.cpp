@@ -16,13 +16,14 @@ namespace {
 
 constexpr std::size_t chunk = 480;            // samples: 10 ms
 constexpr int frame = 960;                    // samples: 20 ms, one packet
-constexpr std::size_t longest_packet = 5760;  // samples in one Opus packet
+constexpr std::size_t longest_packet = 5760;  // the largest number of samples in an Opus packet
 constexpr int first_packets = 5;              // packets after a pause that are marked as a new beginning
 // Up to four lost packets in a row are replaced by generated sound. The packet numbers before and after them
 // then differ by at most this.
 constexpr int longest_made_up = 5;
 constexpr int most_concealed = 5;  // packets in a row that can be replaced by generated sound
-// if a packet's number differs more from the last one, the client has restarted its counter
+// If the numbers of two successive packets differ by more than this, no packet is late or lost: the client
+// has restarted its packet counter.
 constexpr int furthest = 100;
 constexpr milliseconds longest_silence(400);  // a longer pause ends the speech
 // if no packet arrives for this time, missing ones are given up
@@ -116,9 +117,8 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     update_due(packet, now);
     decode_waiting();
     if (packet.payload.empty()) return false;
-    // Measure the network's delay only with packets that show it. The first packets after a pause are sent
-    // together, so the time of their arrival says nothing about the network. The same is true for a packet
-    // after which the counter has jumped.
+    // Measure how regularly the network delivers packets. The first packets after a pause cannot show that,
+    // because they are sent together. Also ignore a packet if the packet counter has jumped.
     if (!buffering && last_sequence && !packet.starts_spurt)
         if (int ahead = distance(*last_sequence, packet.sequence); ahead <= furthest)
             arrivals.add(float(store.size()) + float(ahead * frame));
@@ -155,8 +155,8 @@ bool Talker::put_in_order(const VoicePacket& packet) {
 // others are late.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
-        // Find out whether this client sends the first five packets of a word together. If so, the sixth
-        // arrives about 20 ms after them. Otherwise it arrives about 100 ms after the first.
+        // Find out whether this client sends the first five packets after a pause together. If so, the sixth
+        // packet arrives about 20 ms after them. Otherwise it arrives about 100 ms after the first one.
         begins_at_once = now - *beginning < (first_packets - 1) * milliseconds(20);
         beginning.reset();
     }
@@ -172,8 +172,8 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     due = std::max(due, float(store.size()) + float(place * frame));
 }
 
-// Decodes the waiting packets in their order. If one is missing, it may still arrive until the buffer is
-// empty.
+// Decodes the waiting packets in their order. Stops at a gap, because the missing packet may still arrive.
+// When the buffer is empty, the packets after the gap are decoded anyway.
 void Talker::decode_waiting(bool all) {
     std::size_t done = 0;
     for (; done < waiting.size(); ++done) {

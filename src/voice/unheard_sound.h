@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// The voices of other people are mixed only when the loudspeaker requests sound. So if the loudspeaker is
-// missing or is being changed, these voices would be missing in a recording. This class calculates how many
-// blocks of sound the recorder must request itself.
+// The program mixes the voices of other people only when the loudspeaker requests sound. If the loudspeaker
+// is missing or is being changed, a recording would miss these voices. So the recorder must then request the
+// sound itself. This class calculates how many blocks of sound it must request.
 class UnheardSound {
   public:
     using Time = std::chrono::steady_clock::time_point;

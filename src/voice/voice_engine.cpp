@@ -245,8 +245,8 @@ TalkControls VoiceEngine::talk_controls() const {
     controls.connection_id = transmit;
     controls.whisper_held = whisper_held;
     controls.whisper = controls.whisper_held ? whisper : whisper_list;
-    // One key can be used for both whispering and push-to-talk. When the user releases it, push-to-talk ends
-    // first, and then the whisper. So read the state of push-to-talk last. Otherwise the channel could hear
+    // The user can choose the same key for whispering and push-to-talk. When they release it, push-to-talk
+    // ends before the whisper. So read the state of push-to-talk last. Otherwise the whole channel could hear
     // the end of the whisper.
     controls.ptt_held = ptt_held;
     return controls;

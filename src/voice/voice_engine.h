@@ -31,7 +31,7 @@ struct VoiceOutlets {
     std::function<void(TalkUpdate)> talk = [](auto) {};
     // Called if the engine's state has changed: the user talks or whispers, or a device has an error.
     std::function<void()> changed = [] {};
-    std::function<void(float)> microphone_level = [](auto) {};  // only after set_microphone_test(true)
+    std::function<void(float)> microphone_level = [](auto) {};  // only called during a microphone test
     std::function<void()> devices_changed = [] {};
     // Called if the user has muted their microphone in the system's mixer, and another microphone replaces
     // it. The callback must mute the user in the program, and then call `microphone_is_closed`. Until then
@@ -116,7 +116,7 @@ class VoiceEngine {
     std::atomic<bool> talking = false, microphone_test = false, microphone_runs = false;
     std::atomic<unsigned> device_generation = 1;
 
-    // Each lock is held only for a moment, and never two at the same time.
+    // Each lock is held only for a moment. No thread holds two of them at the same time.
     mutable std::mutex choices_lock;
     std::shared_ptr<const VoiceSettings> chosen;
     std::shared_ptr<const Audience> whisper, whisper_list;

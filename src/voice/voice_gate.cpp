@@ -39,8 +39,8 @@ bool VoiceGate::is_open(const VoiceSettings& settings, float level, float voice,
 }
 
 bool VoiceGate::loud_enough(float level, float threshold) {
-    // The gate stays open during the soft middle of a word. If it closed there, the listener would hear a gap
-    // in the word, and the rest too late.
+    // The gate stays open for a moment after the last loud sound, because many words are softer in the
+    // middle. If the gate closed there, the listener would hear a gap in the word, and the rest too late.
     constexpr std::uint64_t frame = 960, hold = 14400;  // samples: 20 ms and 300 ms
     if (level >= threshold) {
         quiet_samples = 0;

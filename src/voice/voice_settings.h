@@ -21,12 +21,13 @@ struct VoiceSettings {
     std::uint32_t playback_boost = 100;     // percent
     bool voice_activation = true;
     bool push_to_talk = false;
-    float activation_threshold = 50;  // a level, see frame_level
+    float activation_threshold = 50;  // a loudness from 0 to 100, see `frame_level`
     bool rnnoise = false;
     std::uint32_t noise_suppression_strength = 0;  // percent
     bool auto_gain = false;
     bool echo_cancellation = false;
-    std::string voice_activation_mode = "volume-gate";  // or "hybrid", "automatic"
+    // "volume-gate" = by loudness, "automatic" = by detecting speech, "hybrid" = both
+    std::string voice_activation_mode = "volume-gate";
     bool operator==(const VoiceSettings&) const = default;
 };
 

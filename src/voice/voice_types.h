@@ -38,7 +38,7 @@ struct TalkUpdate {
     bool whispering = false;
 };
 
-// The connections' states that the voice engine needs.
+// What the voice engine must know about the connections to servers.
 struct VoiceRouting {
     std::string transmit;        // the connection on which the user talks; empty = none
     bool any_connected = false;  // if false, no microphone is needed

@@ -106,7 +106,8 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
 
     emitted.clear();
     runtime.run_for(3s);
-    // The online time changes every second, so the pages get one event a second.
+    // The server's data contain the time since its start, which changes every second. So pages get one event
+    // a second.
     EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);
 }
 
@@ -343,8 +344,8 @@ TEST_F(ConnectionsTest, TheUserIsToldAfterReconnectingIntoAnotherChannel) {
     }
 }
 
-// The program stores icons and other data by the id that a server reports. A hostile server can report the id
-// of another server, so the program gives it a new id.
+// The program stores icons and other data under the id that a server reports. A hostile server can report the
+// id of another server. The program then gives the hostile server a new id, so that their data stay separate.
 TEST_F(ConnectionsTest, AServerThatClaimsTheIdOfAnotherGetsOneOfItsOwn) {
     auto honest = server;
     const auto id = connect()->session.server_uid;
@@ -655,7 +656,8 @@ TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
             });
         });
     };
-    server->lies["clientlist"] = {};  // with an empty list, the server does not answer this command at all
+    // the fake server never answers this command, because its list of answers is empty
+    server->lies["clientlist"] = {};
     auto tab = start({});
     runtime.run_for(59s);
     EXPECT_EQ(tab->session.state, TabState::connecting);

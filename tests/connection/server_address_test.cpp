@@ -43,7 +43,7 @@ TEST(ServerAddress, TextsAreToldApart) {
     EXPECT_FALSE(is_server_nickname(std::string(65, 'a')));
 }
 
-// The pages have their own function to compare addresses. The same table tests both functions.
+// The pages have their own function that compares addresses. Its test uses the same table of cases.
 TEST(ServerAddress, SaysWhenTwoAreOneServer) {
     auto cases = read_json_file(fs::path(__FILE__).parent_path(), "same_server.json");
     ASSERT_FALSE(cases.empty());

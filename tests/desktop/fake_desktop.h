@@ -22,7 +22,8 @@ class FakeDesktop : public Desktop {
     std::string copied;
     bool opens_folders = true;
     std::optional<Tray> tray;
-    std::map<std::string, std::optional<Tray>> page_trays;  // by the name that a page has chosen
+    // the pages' own tray icons, by the names that the pages have chosen
+    std::map<std::string, std::optional<Tray>> page_trays;
     bool has_quit = false;
     std::function<void(WindowEvent)> report = [](auto) {};  // called if a window appears or disappears
 

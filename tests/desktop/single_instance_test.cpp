@@ -42,8 +42,8 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
                   (std::vector<std::string>{"tkqserver://host?password=ä", "--autostart"}));
         EXPECT_EQ(second.get(), Role::handed_over);
 
-        // The user has copied the data folder, and starts another program with the copy. The copied lock file
-        // must not stop it.
+        // The user has copied the data folder, and starts the program with the copy. The copied lock file
+        // must not prevent the start.
         TemporaryFolder copy;
         fs::copy_file(folder.path / "talvori-kq.lock", copy.path / "talvori-kq.lock");
         EXPECT_EQ(SingleInstance(copy.path, copy.path / "x", {}).role, Role::first);

@@ -44,7 +44,7 @@ test('a page from elsewhere can neither call the program nor hear its events', a
   });
 
   await t.test('in a frame of our page', async () => {
-    await main.setBypassCSP(true); // without this, our page would not load the frame
+    await main.setBypassCSP(true); // ignores our page's content security policy, which would block the frame
     await main.reload();
     await main.evaluate((address) => {
       const frame = document.createElement('iframe');

@@ -13,8 +13,8 @@ import { startServer } from './server.mjs';
 const part = (values, share) => values.sort((a, b) => a - b)[Math.floor(values.length * share)].toFixed(1);
 const spread = (times) => `${part(times, 0.5)} ms, ${part(times, 0.95)} ms for 95 of 100`;
 
-// Runs in the page. Adds the function `happen`, which simulates an event from the program. It copies the envelope of
-// a real event.
+// Runs in the page. Adds the function `happen`, which simulates an event from the program. The simulated message has
+// the same form as a real one.
 function prepare(connectionId) {
   const transport = window.qt.webChannelTransport;
   const receive = transport.onmessage;
@@ -167,7 +167,7 @@ test('the main window in a crowd', async (t) => {
     );
     assert.ok(work < 16);
     await page.$eval('.chat-input-row textarea', (field) => field.select());
-    // deletes the text in the message field, because the field keeps the focus as long as it contains text
+    // deletes the typed text, because the message field keeps the focus as long as it contains text
     await page.keyboard.press('Backspace');
   });
 
@@ -283,7 +283,7 @@ test('the main window in a crowd', async (t) => {
       window.focused = [];
       addEventListener('focusin', ({ target }) => focused.push(target.id));
     });
-    // The first round is not measured, since it also creates objects that are created only once.
+    // The first round is not measured, because it also creates objects that later rounds only reuse.
     await page.evaluate(wander, 5, someone.slice(4));
     await staysFlat(step, '500 moves', async () => {
       const work = await workOf(1, () => page.evaluate(wander, 10, someone.slice(4)));

@@ -48,7 +48,8 @@ function plugInMicrophone(wire = 'micwire') {
   return module;
 }
 function makeUsual(kind, name) {
-  while (spawnSync('pactl', [`set-default-${kind}`, name]).status !== 0); // a new device may take a moment to appear
+  // repeats the command until it works, because a new device may appear late
+  while (spawnSync('pactl', [`set-default-${kind}`, name]).status !== 0);
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 

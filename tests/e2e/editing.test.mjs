@@ -291,7 +291,8 @@ test('editing together', async (t) => {
     await ana.page.waitForSelector('.dialog');
     await until('the message to be closed', async () => {
       await sleep(150); // without the pause, the program would take the next key press for a held key
-      await ana.page.keyboard.press('Escape'); // a new dialog ignores keys in its first second
+      // closes the dialog; repeated, because a new dialog ignores keys in its first second
+      await ana.page.keyboard.press('Escape');
       return (await ana.page.$('.dialog')) === null;
     });
     const { activeConnectionId } = await ana.ask('connection:list');

@@ -63,7 +63,7 @@ test('file dialogs', async (t) => {
     });
     await focus('Bild hinzufügen');
     writeFileSync(join(program.home, 'face.png'), '');
-    choose('face.png'); // a relative file name works, since the dialog opens the last used folder
+    choose('face.png'); // a name without a folder works, because the dialog opens in the folder that was used last
     await main.waitForFunction(() => document.title === 'face.png');
   });
 

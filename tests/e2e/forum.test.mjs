@@ -66,7 +66,7 @@ test('the forum badges are shown on all servers, from login to logout', async (t
     for (const [person, nickname] of [[ann, 'Ann'], [bob, 'Bob']])
       assert.equal(await ipc(person.main, 'connection:connect', { address, nickname, newTab: true }), 'connected');
 
-  // What Bob's program shows about Ann on each server.
+  // Returns what Bob's program shows about Ann on each server: her forum name and her badges.
   const seen = async () => {
     const { connections } = await ipc(bob.main, 'connection:list');
     const each = connections.map(async ({ id: connectionId }) => {

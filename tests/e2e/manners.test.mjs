@@ -88,7 +88,7 @@ test('a right-click on text offers what can be done with it', async (t) => {
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
   const { id } = await program.window('Talvori KQ');
-  // Adds a field to copy from, a field to paste into, and an empty place.
+  // Adds a field with a word to copy, an empty field to paste it into, and a place without text.
   await main.evaluate(() => {
     document.body.insertAdjacentHTML(
       'beforeend',

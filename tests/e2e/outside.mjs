@@ -25,7 +25,7 @@ export function certify(folder, site) {
 }
 
 // Runs a test in the simulated internet. `run` gets the test's context and the simulated site, with its name, address
-// and certificate. Pass the site to `startServices`, which then answers its requests.
+// and certificate. To answer the requests that the program sends to this site, pass the site to `startServices`.
 export function testOutside(title, file, run) {
   const folder = process.env.KQ_OUTSIDE;
   if (folder) {

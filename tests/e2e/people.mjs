@@ -2,7 +2,7 @@
 import { ipc, startProgram, until } from './program.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, plugInMicrophone, sayings, speech } from './sound.mjs';
 
-// `home` is the data folder, see `startProgram`.
+// `home`: the home folder of an earlier program, to start with its data
 export async function startPerson(test, name, { home } = {}) {
   const [microphone, loudspeaker] = [`${name}-microphone`, `${name}-loudspeaker`];
   plugInMicrophone(test, microphone);

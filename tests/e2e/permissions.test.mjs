@@ -13,7 +13,8 @@ async function join(t, nickname, address) {
   return { page, ask };
 }
 
-// The first user who joins becomes the administrator. The test server's echo partner does not count as a user.
+// The first user who joins becomes the administrator. The test server also simulates a user called "Echo", who does
+// not count.
 test('a guest gets a group and loses it again', async (t) => {
   const server = await startServer(t, '--echo');
   const admin = await join(t, 'Ann', server.address);

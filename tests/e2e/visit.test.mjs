@@ -191,7 +191,8 @@ test('a user gets into the wanted channel, or reads that they are elsewhere', as
   await t.test("a dialog asks for the channel's password", async () => {
     await follow('Den');
     await shows(page, '.dialog', '“Den” has a password');
-    // The dialog takes the focus, since the user has just followed a link to this channel.
+    // The password dialog gets the focus, because the user has just followed a link to this channel. So they can type
+    // the password at once.
     execFileSync('xdotool', ['type', '--delay', '25', 'secret']);
     await primary();
     await shows(page, '.voice-dock', 'Mira · Den');

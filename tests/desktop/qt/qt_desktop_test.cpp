@@ -71,7 +71,7 @@ DesktopCallbacks callbacks;
 std::unique_ptr<Desktop> desktop;
 PageWorld own{.name = "pages", .origin = std::string(own_origin), .hears = [](auto&) { return true; }};
 
-// Records events from the runtime thread as lines of text.
+// Records events as lines of text, so that a test can wait for them. The events come from the runtime thread.
 class Diary {
   public:
     void note(std::string line) {
@@ -308,7 +308,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     TemporaryFolder home, disk;
     const auto share = disk.path / "silent-share";
     fs::create_directory(share);
-    // The user's settings name two standard folders that are on a network share.
+    // In the user's settings, the folders for music and downloads are on a network share.
     const auto places = fs::path(getenv("HOME")) / ".config";
     fs::create_directory(places);
     write_file(places / "user-dirs.dirs",

@@ -361,7 +361,8 @@ TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     EXPECT_EQ(ask("connection:kick-client", bob).error().kind, "somebody-else");
     EXPECT_THAT(commands, ElementsAre("clientinfo clid=2"));
 
-    // The ban of his identity removes Bob from the server. The program must still ban his IP address.
+    // When the program bans Bob's identity, the server disconnects him. The program must still ban his IP
+    // address after that.
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     server = [&](const Request& request) -> CommandReply {
         if (request.command == "banclient") tab->session.clients.remove(2);

@@ -81,8 +81,8 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
                  {"duration", 0}}}}}));
     EXPECT_THAT(commands, IsEmpty());
 
-    // Any of these events can announce a new track. The program must then remove all details of the previous
-    // track.
+    // Each event in this table can be the first sign of a new track. The program must then remove all details
+    // of the previous track.
     const std::pair<const char*, const char*> news[] = {
         {"notifymusicstatus bot_id=70 player_title=Still\\sOne", "Still One"},
         {"notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b", "http://b"},
@@ -209,7 +209,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 
     commands.clear();
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
-    EXPECT_EQ(commands.size(), 3);  // the program does not load the list of songs again
+    EXPECT_EQ(commands.size(), 3);  // none of the three commands loads the list of songs again
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
     hear("notifyplaylistsongremove playlist_id=5 song_id=1");

@@ -68,7 +68,7 @@ TEST_F(PicturesTest, MayBeDrawings) {
 TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
     struct {
         const char* server;
-        const char* open;  // tells which of the three addresses below the program may request
+        const char* open;  // for each of the three addresses below: "x" = the program may connect to it
     } cases[] = {{"192.0.2.1:9987", "..x"}, {"192.168.0.7:9987", ".xx"}, {"[::1]:9987", "xxx"}, {"", "..x"}};
     open_tab("a");
     for (auto [server, open] : cases) {

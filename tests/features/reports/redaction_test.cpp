@@ -22,7 +22,7 @@ TEST(Redaction, LeavesNoSecretAndNobodysAddress) {
     expect_redacted(
         "/srv/people/jörg",
         {
-            // Lines that this client writes to its log.
+            // Lines from this program's own log.
             {"[license] check failed (input=the club:9987): Could not resolve host: services.example.museum",
              "[license] check failed (input=<server-1>:9987): Could not resolve host: <server-2>"},
             {"[server-list] Failed to connect to müller.example.berlin port 443 after 3 ms",
@@ -84,7 +84,7 @@ TEST(Redaction, ReadsAnEndlessLineInNoTime) {
     RedactionContext context = new_redaction_context("");
     auto start = std::clock();  // CPU time, which other programs do not affect
     EXPECT_TRUE(redact_text(context, line));
-    // once took minutes because of a slow regular expression
+    // with a slow regular expression, this once took several minutes
     EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);
 }
 
