@@ -61,7 +61,7 @@ TEST(DesktopWindows, AreThoseOfOtherProgramsFromTheTop) {
     open(0, "_NET_WM_NAME", "Nobody's");
     open(0x7fffffff, "_NET_WM_NAME", "Of a program that has ended");
     open(loader.process, "_NET_WM_NAME", "Über");
-    stack.push_back(1);  // the id of a window that has just closed
+    stack.push_back(1);  // this window no longer exists: it has closed since the list was made
     client.set(client.root, "_NET_CLIENT_LIST_STACKING", XCB_ATOM_WINDOW, stack);
 
     EXPECT_THAT(read_desktop_windows(), testing::ElementsAre(DesktopWindow{windows_path, "Über"},

@@ -22,8 +22,8 @@ struct KeyboardTest : testing::Test {
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
-    // This must be the last member, so that it is destroyed first. While the keyboard exists, it may call the
-    // callback in `watch`, which uses the other members.
+    // This must be the last member, so that it is destroyed first. Until then the keyboard may run the
+    // callback from `watch`, which uses the members above.
     std::unique_ptr<Keyboard> keyboard = make_keyboard();
 
     void watch(Keys keys) {

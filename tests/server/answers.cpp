@@ -127,7 +127,8 @@ Refusal conversation_history(CommandCall& call) {
 
 }  // namespace
 
-// Clients that are not in a channel need its password to read its conversation.
+// Checks whether a client may read a channel's conversation. Clients in other channels need the channel's
+// password for this.
 Refusal may_read_conversation(const CommandCall& call) {
     auto id = number_of(call.params, "cid");
     if (!id) return ok;

@@ -199,8 +199,8 @@ Refusal plugin_command(CommandCall& call) {
     return ok;
 }
 
-// Returns the channel's lifetime as it is written in the names of permissions, like
-// "b_channel_create_permanent".
+// Returns the channel's type as it is written in the names of permissions: "permanent", "semi_permanent" or
+// "temporary".
 const char* kind_of(const PropertyMap& channel) {
     return number_of(channel, "channel_flag_permanent")        ? "permanent"
            : number_of(channel, "channel_flag_semi_permanent") ? "semi_permanent"

@@ -16,13 +16,13 @@ const require = createRequire(new URL('../../ui/package.json', import.meta.url))
 const { PeerConnection, Video, Audio } = require('node-datachannel');
 
 const mostKept = 2000; // packets that are stored for each source, to send them again if they get lost
-// the bandwidth in bit/s that we report to senders: without this report they shrink their picture
+// in bit/s: we tell senders that they have this bandwidth, or else they would reduce the quality of their picture
 const bitrate = 8_000_000;
 const askAgainEvery = 200; // ms before we request lost packets again
 const mostTimesAsked = 10;
 const mostAskedAtOnce = 200;
 const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // the codecs that we can forward
-const ticks = { video: 90, audio: 48 }; // ticks of the RTP clocks in a millisecond
+const ticks = { video: 90, audio: 48 }; // how far an RTP timestamp advances in a millisecond
 
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const clients = new Map(); // client number -> Client

@@ -124,7 +124,8 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
 
 namespace {
 
-// Creates `count` rows from a pattern in base64. Each row has its number in place of "{n}".
+// Creates `count` rows from `text`, which is a row in base64. In each row, "{n}" is replaced by the row's
+// number.
 std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
     auto pattern = from_base64(text).value_or("");
     std::vector<PropertyMap> rows;

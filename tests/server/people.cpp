@@ -20,7 +20,8 @@ PropertyMap database_row(const Person& person) {
     return row;
 }
 
-// Sends a list of all people whose row passes `test`.
+// Sends the client a list of people. `test` gets the data of each person, and decides whether the list
+// contains them.
 template <class Test>
 Refusal find_people(CommandCall& call, std::string_view answer, Test test) {
     std::vector<PropertyMap> rows;

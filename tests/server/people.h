@@ -20,7 +20,7 @@ struct People {
     std::map<DatabaseId, Person> known;
     std::unordered_map<std::string, DatabaseId> ids;  // ids by unique identifier
     DatabaseId last_id = 0;
-    bool administered = false;  // whether the first visitor became administrator
+    bool administered = false;  // whether somebody has already become the administrator
 };
 
 // Returns the person with this unique identifier. A new person is added to the database.

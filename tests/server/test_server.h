@@ -155,11 +155,11 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     // under the hash of its password.
     std::map<std::string, std::string> password_keys;
     std::optional<UdpSocket> socket;
-    std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // clients without a socket by address
+    std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // simulated connections, by address
     std::uint64_t last_plug = 0;
     std::unordered_map<std::string, Peer> peers;  // connections by address
     std::map<ClientId, Peer*> speakers;           // clients with a connection
-    std::vector<std::string> touched;             // peers with data for the next flush
+    std::vector<std::string> touched;  // addresses of connections for which `flush` has to send data
     Signal alarm;
     Time alarm_at = Time::max();
     std::mt19937 random{1};

@@ -263,7 +263,7 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     close_tab(registry, "tab-1");
     EXPECT_EQ(course, "login login tab ");
-    // The tab is closed, but tasks that still run can use its state.
+    // A task can still run after its tab was closed. So the tab's data must still exist.
     EXPECT_EQ(tab->of<Notes>().text, "kept");
     EXPECT_EQ(tab->of_login<Notes>().text, "for this login");
 }

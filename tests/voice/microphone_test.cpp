@@ -72,8 +72,8 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     EXPECT_EQ(course(speaker.say(0.0f).packets), ".");
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
-    // The last packet of a whisper goes only to the people who heard the whisper. Otherwise other people
-    // would see that the user was talking.
+    // When a whisper ends, its last packet tells the listeners that the user has stopped talking. Only the
+    // people who heard the whisper may get this packet. Otherwise others would see that the user was talking.
     EXPECT_EQ(course(end), "e");
     EXPECT_EQ(end[0].whisper, listeners);
 }

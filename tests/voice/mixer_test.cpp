@@ -86,7 +86,7 @@ TEST(Mixer, KeepsAHundredMillisecondsInStoreBeforeItPlays) {
 TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
     struct Case {
         std::vector<int> arrivals;
-        int chunks;  // expected number of chunks, which have 10 ms each
+        int chunks;  // how much sound is played, in chunks of 10 ms
     };
     auto speech = packets(12, 7, 65530);
     for (auto& [arrivals, chunks] : std::vector<Case>{
@@ -96,7 +96,8 @@ TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
              // Packet 3 arrives too late: the mixer has already filled its gap with generated sound.
              {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},
              {{0, 1, 2, 3, 4, 7, 8}, 18},  // two packets are lost
-             {{0, 1, 2, 3, 4, 11}, 12},    // the speaker has really paused, so the mixer fills nothing
+             // so many missing packets mean a pause in the speech, so the mixer does not fill it
+             {{0, 1, 2, 3, 4, 11}, 12},
          }) {
         Listener listener;
         for (int index : arrivals) listener.receive(speech[std::size_t(index)]);
@@ -385,8 +386,8 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     EXPECT_THAT(std::vector(words.end() - 4, words.end()), ElementsAre(30, 0, 40, 0));
     EXPECT_THAT(words, Not(Contains(20)));
 
-    // There is no loudspeaker when the first sound starts. The user plugs in a headset much later. The mixer
-    // must then play only the newest sound.
+    // A sound starts while there is no loudspeaker. The user plugs in a headset much later, when another
+    // sound starts. The mixer must then play only this new sound.
     say(0.1f, 1, SoundTurn::next);
     for (int i = 0; i < 10; ++i) listener.mixer.end_silent_talkers(listener.now += 1s);
     say(0.2f, 1, SoundTurn::next);

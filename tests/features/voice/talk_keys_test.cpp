@@ -445,7 +445,7 @@ TEST_F(TalkKeysTest, NobodyElseHearsAWhisperWhoseKeyIsLostFromSight) {
     const std::function<void()> ends[] = {
         [&] { ask("set-held-keys", {{"held", Json::array()}}, "main"); },
         [&] { ask("set-held-keys", {{"held", Json::array()}, {"isLost", true}}, "main"); },
-        [&] { runtime.run_for(seconds(2)); },  // the page hangs
+        [&] { runtime.run_for(seconds(2)); },  // the page hangs, so it no longer reports the held key
         [&] { page.end(); }};
     for (bool is_lost = false; auto& end : ends) {
         ask("set-muted", false);

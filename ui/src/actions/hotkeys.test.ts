@@ -46,7 +46,7 @@ test.each([
   [press('<', 'IntlBackslash'), '<'],
   [press('ф', 'KeyA'), 'ф'],
   [press('@', 'KeyQ'), null], // typed with AltGr
-  [press('*', 'BracketRight', 's'), null], // '*' names a key of the numeric keypad
+  [press('*', 'BracketRight', 's'), null], // the name '*' already belongs to a key on the numeric keypad
   [press('Dead', 'Equal'), null],
 ])('%j', (event, binding) => {
   expect(keyBinding(event)).toBe(binding);

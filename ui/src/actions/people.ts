@@ -125,9 +125,9 @@ export function clientIdOf(server: Server, person: ClientNode, before?: Readonly
   return client.meta.clid;
 }
 
-// Returns a person's client number and unique id, for a kick or a ban. If the person is no longer in the
-// channel tree, the last known number is returned, because they may only have moved to a channel that the
-// user cannot see. This is safe: the backend checks that the number still belongs to the unique id.
+// Returns a person's client number and unique id, for a kick or a ban. If the person has disappeared from the
+// channel tree, they may only be in a channel that the user cannot see. So the function then returns their
+// last known number. This is safe, because the backend checks that the number still belongs to the unique id.
 export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): PersonRef {
   const { uid, clid } = person.meta;
   return {
@@ -233,9 +233,9 @@ export function moveClients(
       } finally {
         if (client.meta.isSelf && entering.get(server) === channelId) {
           entering.delete(server);
-          // The move is complete when the channel tree shows the user in the new channel. But if another
-          // person immediately moves the user to a third channel, the tree never shows that. So stop waiting
-          // after two seconds.
+          // The move is complete when the channel tree shows the user in the new channel. But somebody may
+          // immediately move the user to a third channel. Then the tree never shows the new channel. So stop
+          // waiting after two seconds.
           setTimeout(() => !entering.has(server) && server.joining === channelId && expect(''), 2000);
         }
       }

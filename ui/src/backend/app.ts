@@ -31,7 +31,7 @@ export interface ContextMenuItem {
   label?: string;
   enabled?: boolean;
   checked?: boolean;
-  // The icon of the menu item is `iconDataUrl`. If that is missing, it is `iconId`, and otherwise `icon`.
+  // A menu item can have an icon in three forms. `iconDataUrl` is used first, then `iconId`, and then `icon`.
   iconDataUrl?: string;
   iconId?: number; // id of an icon on the server
   serverUniqueId?: string;

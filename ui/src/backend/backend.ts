@@ -14,7 +14,7 @@ export interface Door {
   popouts: string; // with this URL, `window.open` opens an empty window, and this page can draw into it
   readOut?(text: string): void; // makes the screen reader read a text; undefined if none is running
   lastAccent(): Promise<string>; // the accent key (dead key) that was released last; '' = none
-  drawn(): void; // tells that the page is drawn, so that its window may be shown
+  drawn(): void; // the page calls this after its first drawing, so that the program can show its window
   // Sets a function that is called when the desktop wants to close the window. The window then stays open
   // until the page closes it. null = the desktop can close the window at once.
   closeBy(close: (() => void) | null): void;

@@ -9,10 +9,11 @@ export interface Requests {}
 export interface Events {}
 
 export type Ok = { ok: boolean };
-// A request that concerns one server names its connection; without one the backend takes the active tab.
+// A request about a server contains the id of its connection. If the id is missing, the backend uses the
+// active tab.
 export type OnServer<T = object> = T & { connectionId?: string };
 
-// What a page may ask of its own window.
+// The commands that a page can send to its own window.
 export interface WindowCommands {
   'plugin:window|minimize': null;
   'plugin:window|toggle_maximize': null;

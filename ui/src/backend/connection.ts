@@ -21,7 +21,7 @@ export interface ConnectionSummary {
 export interface ConnectionsSnapshot {
   activeConnectionId: string | null;
   connections: ConnectionSummary[];
-  microphone: Microphone; // for the server of the active tab
+  microphone: Microphone; // the microphone's state on the server of the active tab
 }
 
 export interface ServerInfo {
@@ -45,7 +45,8 @@ export interface ServerInfo {
   hostButtonTooltip: string | null;
   welcomeMessage: string | null;
   hostMessage: string | null;
-  hostMessageMode: 0 | 1 | 2 | 3; // 0 none, 1 shown, 2 to be confirmed, 3 also disconnects the user
+  // 0 no message, 1 it is shown, 2 the user has to confirm it, 3 the user is also disconnected
+  hostMessageMode: 0 | 1 | 2 | 3;
   iconId: number;
   uniqueId: string | null;
 }
@@ -63,7 +64,8 @@ export interface ConnectPayload {
   label?: string;
   useForumIdentity?: boolean; // the server learns who the user is on the forum
   newTab?: boolean;
-  reconnect?: string; // id of a disconnected tab; its login data is used for members that are missing here
+  // the id of a disconnected tab, to connect it again; its login data replace missing members
+  reconnect?: string;
   serverKey?: string; // the server's new key, once the user has accepted it
 }
 
@@ -132,7 +134,7 @@ export interface ChannelForm {
 export interface Losses {
   unread: number; // private messages
   hasDraft: boolean; // the user has begun to write a message
-  files: number; // number of files on their way
+  files: number; // number of files that are being transferred
 }
 
 declare module './channels' {

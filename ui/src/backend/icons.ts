@@ -3,7 +3,7 @@
 export interface Resolved {
   status: 'loaded' | 'empty' | 'error';
   url?: string; // the picture itself, as a data URL
-  spriteId?: string; // its name among the program's own icons
+  spriteId?: string; // the name of one of the program's own icons
   errorMessage?: string;
 }
 

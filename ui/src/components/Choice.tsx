@@ -13,8 +13,8 @@ interface ChoiceProps<T extends string> {
   autoFocus?: boolean;
 }
 
-// React Aria scrolls to the selected option when it first draws the list, but misses it if the list has
-// little room. So this function scrolls there a moment later.
+// React Aria scrolls to the selected option when it opens the list. But this fails if the window has little
+// space for the list. So this function scrolls to the option a moment later.
 function showSoon(mark: HTMLElement | null): void {
   requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
 }
@@ -54,7 +54,8 @@ export function Choice<T extends string>(props: ChoiceProps<T>) {
       ref={box}
       className="select"
       aria-label={label}
-      selectedKey={`=${value}`} // React Aria takes an empty key for "nothing selected"
+      // "=" comes first, because React Aria takes an empty key for "nothing selected"
+      selectedKey={`=${value}`}
       isOpen={isOpen}
       onOpenChange={(open) => setOpen(open && !isWrittenSpace())}
       onSelectionChange={(key) => isOpen && key !== null && onChange(String(key).slice(1) as T)}

@@ -80,7 +80,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     return staysOnTop ? [...all.filter(staysOnTop), ...all.filter((row) => !staysOnTop(row))] : all;
   }, [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
-  const lookedFor = useDeferredValue(wanted); // shows typed letters at once, even if the search is slow
+  // the search field shows typed letters at once, and the search may finish later
+  const lookedFor = useDeferredValue(wanted);
   const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
   // Rows that the search hides do not count as selected. Otherwise users could change rows that they do not
   // see.

@@ -35,8 +35,8 @@ export function Dialogs() {
   );
 }
 
-// If a button of a dialog opens a second dialog, the second one must get the focus. But when the first dialog
-// closes, it moves the focus elsewhere. So this hook moves the focus to the second dialog again.
+// A button of a dialog can open a second dialog, which must get the focus. But when the first dialog closes,
+// React Aria moves the focus elsewhere. So this hook then moves the focus to the second dialog.
 function useFollowUps(open: OpenDialog[]): void {
   const last = useRef(open);
   useEffect(() => {
@@ -45,7 +45,7 @@ function useFollowUps(open: OpenDialog[]): void {
     last.current = open;
     if (!isFollowUp) return;
     const first = () => document.querySelector<HTMLElement>(`[data-first="${top!.key}"]`)?.focus();
-    requestAnimationFrame(first); // after the closing dialog has moved the focus
+    requestAnimationFrame(first); // waits until the closed dialog has moved the focus
   }, [open]);
 }
 

@@ -132,8 +132,8 @@ export function WindowFrame({ title, className = '', onlyClose, children }: Wind
   );
 }
 
-// Replaces a window that cannot be drawn. The user can close it, and it still reacts when the program wants
-// to quit.
+// An error notice in a window frame, for a window that cannot be drawn. The frame still works: the user can
+// close the window, and the program can quit.
 export const BrokenWindow = ({ children }: { children: ReactNode }) => (
   <WindowFrame title="Talvori KQ">{children}</WindowFrame>
 );

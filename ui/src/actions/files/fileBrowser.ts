@@ -122,7 +122,8 @@ export class FileBrowser {
       ({ name }) => name,
       ({ path, name }) =>
         request('connection:delete-channel-file', { ...this.in(path), name }).catch((error: unknown) => {
-          if (errorKind(error) !== 'file-missing') throw error; // somebody else has deleted it meanwhile
+          // if somebody else has already deleted the file, this is no error
+          if (errorKind(error) !== 'file-missing') throw error;
         }),
     );
     openDialog({

@@ -3,7 +3,7 @@ import type { FileEntry } from '../../backend/files';
 
 const songs = /\.(aac|aiff?|flac|m4a|mka|mkv|mp3|mp4|og[ag]|opus|wav|webm|wma)$/i;
 
-// Whether a music bot could play this file. Folders count, too, since there may be songs in them.
+// Whether a music bot could play this file. Folders are included, because they may contain songs.
 export const isPlayable = ({ type, name }: FileEntry): boolean => type === 'directory' || songs.test(name);
 
 export const inFolder = (folder: string, name: string): string => `${folder === '/' ? '' : folder}/${name}`;
