@@ -370,8 +370,9 @@ void Connection::ask_for_own_name() {
 }
 
 // Whether the user may be kept out of their channel by their own old connection. After a lost connection, the
-// server still counts the old one for some minutes, and it may take up the last free place in the channel. If
-// the user is still logged in twice after that time, the second login is from another computer.
+// server still counts the old one for a while, and it may take up the last free place in the channel. If the
+// user is still logged in twice about two minutes after the login, the second login is probably from another
+// computer.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&

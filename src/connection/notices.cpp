@@ -102,10 +102,10 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // If this tab has never logged in, the tab on which the user talked before may get the microphone back.
-    // In all other cases that tab stays muted, even when the user closes this one. Otherwise people there
-    // could suddenly hear the user, who does not expect that: they may have been kicked in the middle of a
-    // sentence, or have waited for the login for a long time.
+    // If the first login has failed, the tab on which the user talked before may get the microphone back.
+    // After a login, or if the user or the program has given up, nothing changes on that tab, even when the
+    // user closes this one. Otherwise people there could suddenly hear the user, who does not expect that:
+    // they may have been kicked in the middle of a sentence, for example.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);

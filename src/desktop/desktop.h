@@ -163,8 +163,8 @@ struct MessageDialog {
     std::string text;
     std::vector<std::string> buttons;  // closing the dialog counts as the last button
     // True if the dialog appears without an action of the user, who may just be typing or clicking in another
-    // window. So that the user does not confirm the dialog by mistake, its buttons are disabled for a moment,
-    // except for the one that cancels.
+    // window. So that the user does not confirm the dialog by mistake, its buttons are disabled for a moment.
+    // If there are several, the last one, which cancels, is always enabled.
     bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };

@@ -107,8 +107,8 @@ inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
 }
 
 // Whether these are the rights of the program's own pages, and not those of a plugin or a web page. The
-// program trusts its own pages: if a page blocks the whole browser, it searches only among the others for the
-// cause. It loads its own pages again after a crash.
+// program trusts its own pages: if one of them has to wait because the whole browser is blocked, it searches
+// only among the others for the cause.
 inline bool is_ours(const PageWorld& world) {
     return world.origin == own_origin;
 }

@@ -260,8 +260,8 @@ class DesktopKeyboard : public Keyboard {
         forget_session();
         report();
         // If the portal has restarted, its backend may still run and have our old session. It would then
-        // refuse a new session, because both have the same name. So open a new D-Bus connection: the old
-        // session ends with the old connection.
+        // refuse a new session, because both have the same name. So open a new D-Bus connection: its name is
+        // a part of the session's name, so the new session has another name.
         *now ? void(begins_anew = true) : start_again(name);
     }
 

@@ -78,7 +78,7 @@ test('a window full of text is shown', async (t) => {
     const rate = ((await framesOn(ana)) - before) / 3;
     scrolling.kill();
     execFileSync('xdotool', ['keyup', 'ctrl+z']); // without this, the key would repeat for ever
-    assert.ok(rate >= 4, `${rate} pictures a second`); // the program sends at most 12 pictures a second
+    assert.ok(rate >= 4, `${rate} pictures a second`); // the keys scroll the text about 12 times a second
     await until('sharp letters', async () => (await sharpness(ana)) > 33, 5000);
   });
 

@@ -73,7 +73,8 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
     // When a whisper ends, its last packet tells the listeners that the user has stopped talking. Only the
-    // people who heard the whisper may get this packet. Otherwise others would see that the user was talking.
+    // people who heard the whisper get this packet. The channel gets no packet at all, so nobody else sees
+    // the user talk.
     EXPECT_EQ(course(end), "e");
     EXPECT_EQ(end[0].whisper, listeners);
 }

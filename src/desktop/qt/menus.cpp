@@ -78,7 +78,8 @@ class RoundMenu : public QMenu {
 
   private:
     // The time since the menu has opened. `mouseReleaseEvent` uses it to ignore the end of the right click
-    // that has opened the menu. Submenus open after that click, so the time is not measured for them.
+    // that has opened the menu. It is not measured for submenus: the user has moved the pointer to them on
+    // purpose.
     QElapsedTimer shown_;
 };
 

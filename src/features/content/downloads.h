@@ -15,7 +15,8 @@ Result<Offer> read_offer(const Json& payload);
 
 // An HTTP client for addresses that the catalog contains. If the catalog is on the internet, the client
 // refuses addresses in the user's own network and on this computer. Otherwise the catalog could make the
-// program send requests to the user's router, for example.
+// program send requests to the user's router, for example. If the catalog is in the user's own network, only
+// addresses on this computer are refused.
 Http limit_http_reach(Runtime& runtime, Http http, std::string catalog);
 
 struct DownloadLimits {

@@ -19,7 +19,7 @@ struct UserCalls {
 };
 
 // The folder in which a file dialog for the plugin opens:
-// - the folder that the plugin has named, if the plugin may read it,
+// - the folder that the plugin has named, or that of the file that it has named, if the plugin may read it,
 // - else the plugin's own folder, if the user has to pick a folder: pressing Enter there grants nothing new,
 // - else the folder in which the user has picked a file last.
 std::string start_of(const PluginFiles& files, std::string_view wanted, FileDialog::Kind kind) {

@@ -115,8 +115,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_return Json{{"ok", true}, {"path", folder.string()}};
     });
 
-    // Reads only one sound at a time. Some sounds take seconds to read, and a busy server causes many events,
-    // so too many sounds would be read at once.
+    // Reads only one sound at a time. Some sounds take seconds to read, and a busy server causes many events.
+    // Without this limit, many sounds could be read at the same time.
     auto reading = std::make_shared<Semaphore>(1);
     // Some announcements must be played at once. If several of them wait until their sounds are read, only
     // the newest one is played. This is its number.

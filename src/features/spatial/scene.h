@@ -22,9 +22,10 @@ Pose read_pose(const Json& pose);
 double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as without the scene
 
 // Plugins can place the user and other people in a scene, for example as in a game. All plugins share one
-// scene, and the places from a plugin disappear when it ends. The places have no effect until a plugin calls
-// `lead`. From then on, near people are louder than distant ones. On the server that hears the user, people
-// are silent until a plugin has placed them.
+// scene, and the places from a plugin disappear when it ends. The places have an effect from when a plugin
+// calls `lead` until a plugin calls `leave`, or until the last leading plugin ends. During this time, near
+// people are louder than distant ones. On the server that hears the user, people are silent until a plugin
+// has placed them.
 class Scene {
   public:
     // `changed` is called when `state` has changed.

@@ -20,7 +20,7 @@ export interface BotState {
   playlistId: number; // 0 = none
   replayIndex: number; // the position in the song; milliseconds, like the two below
   bufferedIndex: number;
-  maxIndex: number; // the length of the song; 0 = it has no end
+  maxIndex: number; // the length of the song; 0 = unknown, or there is no song
   seekable: boolean;
   playlist: Song[];
   playlistVersion?: string;

@@ -28,7 +28,7 @@ export function BadgeCards() {
     read();
     request('forum:sync-badges').then(setBadges, (error: unknown) => setFailure(errorText(error)));
     return onEvent('forum:on-identity-changed', () => {
-      setFailure(''); // the forum can be reached again, so the old error message is removed
+      setFailure(''); // the account or its badges have changed, so the old error message is outdated
       read();
     });
   }, []);

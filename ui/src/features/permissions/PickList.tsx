@@ -37,8 +37,9 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   useEffect(() => {
     const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
     if (!row) return;
-    // Scrolls to the selected row. `scrollIntoView` is not used, because it has a side effect: the first
-    // press of the Tab key would move the focus from this row to the next element.
+    // Scrolls to the selected row. `scrollIntoView` is not used, because it has a side effect: in a window
+    // that has just opened, the first press of the Tab key would focus the element after this row, and not
+    // the first one in the window.
     const box = list.current!.getBoundingClientRect();
     list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);

@@ -15,7 +15,8 @@ interface Told {
 // Tells users about new messages. If they can see the conversation, screen readers read the message out. All
 // other cases are only for private messages: if the user is looking at another conversation, screen readers
 // read the author's name. If the user works in another program, the task bar highlights the window. If the
-// task bar is not visible, a desktop notification appears, one for each person until their messages are read.
+// window is hidden or the task bar is not visible, a desktop notification appears, one for each person until
+// their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
   // When the window gets the focus, closes the notifications about messages that the user has read. New
