@@ -35,8 +35,8 @@ constexpr std::string_view unanswered = "unanswered";
 // Returns the error "Command timeout: <command>", for a server that has not answered in time.
 Error timeout_error(std::string_view command);
 
-// What a tab can send to its connection task: a request, a voice packet, or `Disconnect` to end the
-// connection. The task handles them in order.
+// A message to the task that runs a tab's connection: a request, a voice packet, or `Disconnect` to end the
+// connection. The task handles the messages in order.
 struct Disconnect {};
 using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
 

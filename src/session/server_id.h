@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// For each unique id, the first server that has used it. The map's key is the id, converted by
-// `file_name_from`. The value is the permanent key of that server.
+// Which server has used each unique id first. The map's key is the unique id, converted by `file_name_from`.
+// The value is the server's permanent key.
 using ServerIds = std::map<std::string, std::string>;
 
 // What the connection knows about the server before the server sends any data about itself.

@@ -16,6 +16,6 @@ void reset_server_properties(Session& session);  // for a new login
 // data about a client, the newer data are kept.
 void apply_client_list(Tab& tab, const std::vector<PropertyMap>& clients);
 
-std::string license_class_code(std::int64_t license_class);  // "none", "NPG", "CGL", "ATHP", "ATS"
+std::string license_class_code(std::int64_t license_class);  // returns "none", "NPG", "CGL", "ATHP" or "ATS"
 
 }  // namespace kq

@@ -49,7 +49,8 @@ struct Session {
     std::string hostbutton_tooltip;
     RecordList channels{"cid", most_channels};
     RecordList clients{"clid"};
-    // channels that were received before the login was complete
+    // Channels that the server sends before the login is complete. They are used if its answer to
+    // "channellist" is empty.
     RecordList staged_channels{"cid", most_channels};
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
@@ -83,8 +84,9 @@ struct Session {
     std::int64_t hostbanner_mode = 2;
     std::int64_t hostbanner_gfx_interval = 0;
     std::int64_t icon_id = 0;
-    Time sounds_from;         // until then there are no event sounds: 5 seconds after each login
-    Time sounds_muted_until;  // until then there are few event sounds, because the user was just moved
+    Time sounds_from;  // events cause no sounds before this time, which is 5 seconds after each login
+    // until this time only a few events cause sounds, because the user was just moved
+    Time sounds_muted_until;
 
     struct MuteFlags {
         bool input = false;
@@ -94,9 +96,10 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
-    // a previous connection in this tab was logged in to this server, so pages still have its messages
+    // An earlier connection in this tab was logged in to the same server. So pages still have its messages.
     bool was_there_before = false;
-    bool opened_with_key = false;  // the user has connected with a privilege key
+    // the user has connected with a privilege key, so the program does not ask for one
+    bool opened_with_key = false;
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
@@ -121,19 +124,20 @@ struct Tab : std::enable_shared_from_this<Tab> {
 
     // Ends when the tab is closed or replaced. After that, the tab sends no more events to the pages.
     Scope scope;
-    // Ends when the next login begins or the tab is closed, but not when the connection is lost.
+    // The scope of the current login. It ends when the next login begins or the tab is closed, but not when
+    // the connection is lost.
     Scope login;
     bool is_closed() const { return scope.has_ended(); }
     void begin_login();
 
-    // Returns the state of a feature for this tab. Each feature has its own type. The first call creates the
-    // state, and it is deleted with the tab.
+    // Returns the data that a feature stores for this tab. `State` is the feature's own type. The first call
+    // creates the data, and they are deleted with the tab.
     template <class State>
     State& of() {
         return seats.of<State>();
     }
-    // Returns the state of a feature for the current login. Each feature has its own type. At each new login,
-    // the state is reset.
+    // Returns the data that a feature stores for the current login. `State` is the feature's own type. Each
+    // new login resets the data.
     template <class State>
     State& of_login() {
         struct Kept {
@@ -154,7 +158,8 @@ struct Tab : std::enable_shared_from_this<Tab> {
 
   private:
     StateByType seats;
-    std::vector<std::function<void()>> used_by_login;  // each function resets the state of one feature
+    // called at each new login: each function resets the data of one feature
+    std::vector<std::function<void()>> used_by_login;
 };
 
 // Sends an event about the tab to the pages, and adds "connectionId" to the payload. Does nothing if the tab

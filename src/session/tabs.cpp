@@ -26,8 +26,8 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     session.output_muted = preferred.output_muted;
     session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     if (has_other_tabs) {
-        // While the user is away on the active server, the sound is off there. But they are not away on the
-        // new server. So turn off the sound on the new server only if the user has turned it off themselves.
+        // If the user is away on the active server, the sound is off there. But they are not away on the new
+        // server. So the new tab starts without sound only if the user has turned off the sound themselves.
         if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
     }
@@ -74,9 +74,9 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // Decide on which tab the microphone is open before sending the event about the tabs, because that event
-    // contains it. If a second event reported it, pages could show the old state for a while: after the first
-    // event they may need long to draw another tab.
+    // The event about the tabs also says on which tab the microphone is open, so decide that first. If a
+    // second event reported it, pages could show the old state for a while, because they may need long to
+    // draw the changes of the first event.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

@@ -48,7 +48,8 @@ enum : unsigned {
     camera_live = 1 << 10,
     screen_live = 1 << 11,
     recording = 1 << 12,
-    looks_like_another = 1 << 13,  // not in "flags", because the client's name gets a mark instead
+    // another client's name looks the same; shown by a mark in the name and not in "flags"
+    looks_like_another = 1 << 13,
 };
 }  // namespace client_flag
 

@@ -74,9 +74,9 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     if (!active)
         return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
                 .deafened = registry.preferred.output_muted};
-    // The microphone also counts as open on a tab that is still trying to reach its server, because people
-    // there will hear the user as soon as the server answers. Background tabs that have stopped trying do not
-    // count.
+    // Find out whether the microphone is open on any tab. A tab that is still connecting counts, too, because
+    // people there will hear the user as soon as the server answers. Background tabs that have stopped trying
+    // to connect do not count.
     bool open = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
         const Session& session = tab->session;
         return has_open_microphone(session) && (tab == active || session.is_live());

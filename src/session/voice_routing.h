@@ -36,7 +36,8 @@ constexpr std::size_t most_whisper_people = 255, most_whisper_channels = 32;
 // Returns the tab whose server hears the user, or would hear them if they opened the microphone now. Null =
 // there is none.
 std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry);
-std::string audience_server_id(const Tab& tab);  // the server's id in an `Audience`
+// the id of the tab's server, as `Audience::server` contains it
+std::string audience_server_id(const Tab& tab);
 // Returns the people and channels of an audience that are on the server now. Both lists may be empty.
 WhisperTargets find_audience(const Tab& tab, const Audience& audience);
 

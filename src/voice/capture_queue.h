@@ -28,7 +28,7 @@ class CaptureQueue {
     struct Sound {
         std::vector<float> samples;  // mono
         std::uint32_t rate = 48000;
-        bool after_gap = false;  // some sound between the previous block and this one was dropped
+        bool after_gap = false;  // the queue has dropped some sound between the previous block and this one
     };
     // Waits for at least 20 ms of sound and returns all sound in the queue. After a timeout it returns no
     // samples.
@@ -53,7 +53,7 @@ class CaptureQueue {
     // less than a tenth of the loudest peak are left out.
     std::array<float, 32> loudest{};
     std::uint32_t rate = 48000;
-    std::size_t dull = 0;  // samples since the last relevant one
+    std::size_t dull = 0;  // how many samples have arrived since the last relevant one, see `push`
     bool resting = false, gap = false, closed = false;
     std::size_t lost = 0;
 };

@@ -8,9 +8,10 @@ extern "C" {
 #include "rnnoise.h"
 }
 
-// The denoiser was built as WebAssembly, and that was converted to C. The C code calls these functions of the
-// program. If they find an error in it, the program aborts. That can only happen if the build is broken,
-// because the C code is trusted and its memory has a fixed size.
+// The denoiser was compiled to WebAssembly, and that was converted to C. This file contains the functions
+// that the C code needs from the program. The program aborts if the C code reports an error or uses an
+// invalid address. That can only happen if the build is broken, because the C code is trusted and its memory
+// has a fixed size.
 extern "C" {
 void kq_rnnoise_is_broken(wasm_rt_trap_t) {
     std::abort();
@@ -21,7 +22,7 @@ struct w2c_a {
 };
 u32 w2c_a_a(w2c_a*, u32) {
     return 0;
-}  // refuses the denoiser's request for more memory
+}  // the denoiser requests more memory, and 0 refuses the request
 void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
     wasm_rt_memory_t& memory = *host->memory;
     if (std::uint64_t(to) + count > memory.size || std::uint64_t(from) + count > memory.size) std::abort();

@@ -18,7 +18,7 @@ Error broken(std::string_view side, const Error& reason) {
     return make_error(is_input ? "failure.microphone" : "failure.playback", {{"reason", reason}}, side);
 }
 
-// Returns the device name from an id in the settings; empty = the default device.
+// Converts the id of a sound device in the settings to the device's name; empty = the default device.
 std::string_view chosen_name(std::string_view id) {
     std::string_view wanted = trim(id);
     if (wanted.empty() || wanted == "default" || wanted == "ma-default") return {};
@@ -47,8 +47,8 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    // Whether there may be sound in `samples`. Stays true if they only need the rest of the previous block,
-    // because it may contain sound.
+    // Whether `samples` may contain sound. Also true if the rest of the previous block is enough to fill
+    // `samples`, because that rest may contain sound.
     bool sounds = true;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
@@ -97,8 +97,8 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = microphone_in_use;
-    // `silenced` means that others do not hear the user only because their microphone is muted in the
-    // system's mixer. If another microphone then replaces it, others could suddenly hear the user. With
+    // Remember in `silenced` whether others do not hear the user only because their microphone is muted in
+    // the system's mixer. If another microphone then replaces it, others could suddenly hear the user. With
     // push-to-talk that cannot happen, because others hear nothing until the user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {

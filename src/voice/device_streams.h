@@ -25,8 +25,8 @@ constexpr std::string_view microphone = "microphone", loudspeaker = "loudspeaker
 // returns false, so that the loudspeaker can pause.
 using Mix = std::function<bool(std::span<float, 480> left, std::span<float, 480> right)>;
 
-// Converts the mixed sound to a device's sample rate, its number of channels, and the block size that it
-// requests.
+// Converts the mixed sound to the format that a loudspeaker requests: its sample rate, its number of channels
+// and its block size.
 class PlaybackFeed {
   public:
     explicit PlaybackFeed(Mix mix);
@@ -130,8 +130,8 @@ class DeviceStreams {
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
     bool silenced = false;  // others do not hear the user only because `muted` is true
-    // The user had muted this microphone in the system's mixer, and then another one has replaced it. The new
-    // one is not muted there, so the program mutes the user itself.
+    // The name of a microphone that the user had muted in the system's mixer, before another microphone
+    // replaced it. The new one is not muted there, so the program mutes the user itself.
     std::string replaced_microphone;
     bool waits = false;  // the new microphone stays closed until the program itself has muted the user
     // A warning for the user: another microphone has replaced theirs, or the system's mixer has muted theirs.

@@ -55,7 +55,8 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
         std::ranges::copy(chunk, clean.begin());
         voice = clamp_finite(denoiser.process(clean), voice, 1.0f);
         // The denoiser returns each block of sound one block late. So mix its output with the previous noisy
-        // block, which contains the same moment. A mix with the newest block would sound hollow.
+        // block, which contains the same sound. If it were mixed with the newest block, the voice would sound
+        // hollow.
         if (strength > 0) {
             float share = std::sqrt(strength);
             for (std::size_t i = 0; i < chunk_samples; ++i)
@@ -85,8 +86,9 @@ MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const Ta
     // press that key again, they want everybody in the channel to hear them.
     if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
     // If the user now talks to other people than before, for example because they have pressed a whisper key,
-    // end their speech for the previous people first. That also resets `gate`, which decides whether the
-    // microphone is open. Otherwise a word for the previous people would keep it open for the new ones.
+    // first end the transmission to the previous people. That also resets `gate`, which decides whether the
+    // microphone is open. Otherwise a word for the previous people would keep the microphone open for the new
+    // ones.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));

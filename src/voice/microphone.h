@@ -36,8 +36,8 @@ struct TalkControls {
 struct MicrophoneFrame {
     float level = 0;  // 0 to 100, as shown to the user
     std::vector<UplinkFrame> packets;
-    // The frames that are sent now; empty = others hear nothing. The last one is the current frame. Before it
-    // there can be earlier frames, which were held back until the microphone opened.
+    // The frames of sound that are sent now; empty = others hear nothing. Usually this is only the current
+    // frame. When the microphone has just opened, the frames before it are sent, too.
     std::vector<Frame> sent;
 };
 
@@ -84,7 +84,7 @@ class Microphone {
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;  // for how many more frames the channel hears nothing
+    int after_whisper = 0;  // after a whisper: for how many more frames the channel hears nothing
     // the last frames while the microphone is closed; sent if the user's voice opens it
     std::deque<Frame> unsent;
 };

@@ -17,12 +17,13 @@ constexpr std::size_t most_sounds = 16;
 // longer sound is a tune and not speech, so an announcement may play at the same time.
 constexpr std::size_t longest_word = 120'000;
 constexpr std::size_t longest_wait = 144'000;  // 3 s
-constexpr std::size_t between_words = 7200;    // 150 ms
+constexpr std::size_t between_words = 7200;    // a pause of 150 ms after each announcement
 // The largest number of people who can talk at the same time. Without a limit, a hostile server could invent
 // any number of talkers.
 constexpr std::size_t most_talkers = 128;
-constexpr std::size_t fade = 120;              // 2.5 ms, to fade a word out without a click
-constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both channels
+constexpr std::size_t fade = 120;  // 2.5 ms, to fade a word out without a click
+// how many samples of a video are buffered before its sound begins: 40 ms of both channels
+constexpr std::size_t video_store = 2 * 1920;
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s of silence
 // If the loudspeaker is still starting, the program's own sounds wait for it, but at most this long. Later

@@ -100,7 +100,7 @@ class Mixer {
         std::vector<float> samples;
         std::size_t position = 0;
         float gain = 1;
-        std::size_t wait = 0;  // samples until the sound begins
+        std::size_t wait = 0;  // how many samples to wait before the sound begins
         bool is_word = false;
         std::stop_token stop = {};
 
@@ -118,7 +118,7 @@ class Mixer {
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
     std::size_t speaking = 0;  // samples until the last announcement ends
-    // since when sounds have been waiting because no loudspeaker plays them
+    // since when the program's own sounds have been waiting for a loudspeaker that plays them
     std::optional<Time> untaken_since;
 };
 

@@ -62,9 +62,9 @@ void Playback::wake_resting() {
 
 bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
                    std::array<float, 480>* recorded, bool needs_silence) {
-    // Count the silent blocks while the lock is held. Otherwise another thread could add a sound after the
-    // mix, but before the count. That thread would then think that the loudspeaker is still running, and
-    // would not wake it, so nobody would hear the sound.
+    // Keep the lock until the silent blocks are counted. Otherwise another thread could add a sound between
+    // the mix and the count. That thread would think that the loudspeaker is still running, and would not
+    // wake it, so nobody would hear the sound.
     std::lock_guard guard(mixer_lock);
     bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);

@@ -28,7 +28,7 @@ class Playback {
     std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
 
     void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside,
-              std::stop_token stop = {});  // see `Mixer::play`
+              std::stop_token stop = {});  // `Mixer::play` explains the parameters
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
@@ -38,8 +38,8 @@ class Playback {
              std::array<float, 480>* recorded, bool needs_silence);
     void woken() { silent_chunks = 0; }  // call this when the loudspeaker no longer rests
 
-    // Runs on the calling thread until `stop` is called. It decodes the packets that arrive, regularly finds
-    // out who has stopped talking, and calls `then` in each round. While `mix` is called with
+    // Runs a loop on the calling thread until `stop` is called. The loop decodes the packets that arrive,
+    // regularly finds out who has stopped talking, and calls `then` in each round. While `mix` is called with
     // `needs_silence`, there are at least ten rounds a second.
     void run(const std::function<void()>& then = [] {});
     void stop();  // may be called on any thread

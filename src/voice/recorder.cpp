@@ -8,9 +8,11 @@ namespace {
 
 constexpr std::size_t second = 48000;
 constexpr std::size_t most_samples = longest_recording.count() * second;
-// ignore smaller gaps, since no device delivers its sound exactly on time
+// If less sound than this is missing, the recording does not add silence, since no device delivers its sound
+// exactly on time.
 constexpr std::size_t shortest_gap = second / 10;
-constexpr std::size_t unsettled = 2 * second;  // the last part of the recording, which may still change
+// sound that arrives late may still change this last part of the recording
+constexpr std::size_t unsettled = 2 * second;
 
 std::int16_t to_16_bit(float sample) {
     return saturate<std::int16_t>(double(sample) * 32767);
@@ -47,8 +49,8 @@ bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     return true;
 }
 
-// If the computer was busy, samples may arrive late, after silence has been recorded in their place. The
-// track is then longer than it should be by now (`due`). So remove the extra silence.
+// If the computer was busy, samples may arrive late. Silence was then recorded in their place, and with them
+// the track is longer than it should be by now (`due`). So remove the extra silence.
 void Recorder::Side::close_gap(std::size_t due) {
     std::size_t early = samples.size() - std::min(samples.size(), due);
     std::size_t too_long = samples.size() - gap_end < unsettled ? std::min(early, gap) : 0;
@@ -84,8 +86,8 @@ std::vector<std::uint8_t> Recorder::stop() {
     return encode_wav(take);
 }
 
-// Returns how long the track of each side should be now, in samples. The recording begins with the first
-// call: at the moment when the first of its `count` samples was recorded.
+// Returns how many samples the track of each side should have by now. The first call sets the beginning of
+// the recording: the time when the first of the `count` new samples was recorded.
 std::size_t Recorder::due_at(Time now, std::size_t count) {
     if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
     auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();

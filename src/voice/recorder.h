@@ -41,8 +41,8 @@ class Recorder {
   private:
     struct Side {
         std::vector<std::int16_t> samples;
-        // If sound is missing, the recording gets silence instead. These are the length and the end of the
-        // last such silence, in samples.
+        // The last silence that was added because sound was missing: its length, and its end in the track, in
+        // samples.
         std::size_t gap = 0, gap_end = 0;
 
         void clear();

@@ -17,23 +17,26 @@ namespace {
 constexpr std::size_t chunk = 480;            // samples: 10 ms
 constexpr int frame = 960;                    // samples: 20 ms, one packet
 constexpr std::size_t longest_packet = 5760;  // the largest number of samples in an Opus packet
-constexpr int first_packets = 5;              // packets after a pause that are marked as a new beginning
-// Up to four lost packets in a row are replaced by generated sound. The packet numbers before and after them
-// then differ by at most this.
+constexpr int first_packets = 5;  // clients mark this many packets after a pause as the beginning of speech
+// If the numbers of two successive packets differ by at most this, generated sound replaces the lost packets
+// between them. So at most four lost packets in a row are replaced.
 constexpr int longest_made_up = 5;
-constexpr int most_concealed = 5;  // packets in a row that can be replaced by generated sound
+constexpr int most_concealed = 5;  // how many frames of sound are generated at most while no packet arrives
 // If the numbers of two successive packets differ by more than this, no packet is late or lost: the client
 // has restarted its packet counter.
 constexpr int furthest = 100;
 constexpr milliseconds longest_silence(400);  // a longer pause ends the speech
-// if no packet arrives for this time, missing ones are given up
+// if no packet arrives for this time, the program stops waiting for missing packets
 constexpr milliseconds longest_wait_alone(60);
-constexpr std::size_t spare = 14400;  // if the buffer has this many samples too many, the oldest are dropped
-constexpr std::size_t fade = 120;     // samples to fade speech in and out without a click
-// The sound of a voice repeats itself after about this many samples.
+// the buffer may have this many samples more than wanted; then the oldest are dropped
+constexpr std::size_t spare = 14400;
+constexpr std::size_t fade = 120;  // samples to fade speech in and out without a click
+// The shortest and the longest pitch period of a voice, in samples. After one period, the sound of a voice
+// repeats itself.
 constexpr std::size_t shortest_period = 120, longest_period = 600;
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
-constexpr std::size_t least_left = 2400;  // with fewer buffered samples, no sound is skipped to catch up
+// if fewer samples are buffered, the program skips no sound to catch up
+constexpr std::size_t least_left = 2400;
 
 // Returns how many packets `to` is after `from`. After 65535 the counter begins again at 0.
 int distance(std::uint16_t from, std::uint16_t to) {
@@ -88,8 +91,9 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// Returns how many samples should be buffered when a packet arrives on time. This sound is played while later
-// packets are delayed. The result is at least `in_store`, and more if the packets' delays vary much.
+// Returns how many samples should still be buffered when a packet arrives on time. The user hears this
+// reserve while a later packet is delayed. The result is at least `in_store`, and more if the packets' delays
+// vary much.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -104,7 +108,7 @@ Talker::Talker(std::size_t wanted_, Time now)
       decoder(nullptr, opus_decoder_destroy),
       last_packet(now) {}
 
-// --- packets ---
+// --- packets that arrive ---
 
 bool Talker::receive(const VoicePacket& packet, Time now) {
     // After a pause the packet counter may begin with any number.
@@ -137,7 +141,8 @@ bool Talker::counts_anew(const VoicePacket& packet, Time now) const {
     return behind > furthest || (behind > 0 && now - last_packet > longest_silence);
 }
 
-// Adds the packet to `waiting`. Returns false if it is too late or a duplicate.
+// Inserts the packet into `waiting`, which is sorted by packet number. Returns false if the packet is too
+// late or a duplicate.
 bool Talker::put_in_order(const VoicePacket& packet) {
     if (last_sequence && distance(*last_sequence, packet.sequence) <= 0) return false;
     auto place = std::ranges::find_if(
@@ -162,9 +167,9 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // `place` is the number of frames that the buffer gets from all packets up to this one. After a short gap
-    // this includes the lost packets, because generated sound replaces them. A long gap is not filled, so
-    // only the packets after it count.
+    // `place` is how many frames the packets up to this one add to the buffer. Lost packets in a short gap
+    // count, too, because generated sound replaces them. A long gap is not filled, so only the packets after
+    // it count.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -198,11 +203,12 @@ bool Talker::end_if_silent(Time now) {
     bool finished = ended && store.empty() && waiting.empty();
     if (!talking || (silence <= longest_silence && !finished)) return false;
     talking = false;
-    ended = true;  // a short word is played even if its last packet is lost
+    // count the speech as ended even if its last packet is lost, so that a short word is still played
+    ended = true;
     return true;
 }
 
-// --- sound ---
+// --- decoding packets to sound ---
 
 void Talker::decode_packet(const VoicePacket& packet) {
     int step = last_sequence ? distance(*last_sequence, packet.sequence) : 1;
@@ -256,7 +262,7 @@ bool Talker::decode(std::string_view payload, bool lost) {
     return true;
 }
 
-// --- time ---
+// --- when to play the sound ---
 
 std::size_t Talker::play(std::span<float, chunk> samples) {
     bool starts = buffering;
@@ -272,7 +278,7 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     bool ends =
         ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
     if (ends) store.clear();
-    buffering = ends;  // after this pause, the buffer must fill again before anything is played
+    buffering = ends;  // if the speech has ended, the buffer must fill again before the next speech is played
     std::size_t faded = std::min(fade, count);
     if (starts)
         for (std::size_t i = 0; i < faded; ++i) heard[i] *= float(i) / fade;
@@ -331,8 +337,8 @@ void Talker::begin_to_play() {
 void Talker::catch_up() {
     ++chunks;
     std::size_t surplus = arrivals.surplus(float(wanted));
-    // Keep a reserve: if little sound is buffered, a late packet soon causes a gap, which must be filled with
-    // generated sound.
+    // If little sound is buffered, skip nothing. Otherwise the next late packet would soon cause a gap, which
+    // must be filled with generated sound.
     if (store.size() + waiting.size() * frame < least_left) return;
     std::array<float, 2 * longest_period> ahead;
     if (ended || !surplus || store.peek(ahead) < ahead.size()) return;

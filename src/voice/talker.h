@@ -49,10 +49,10 @@ class Talker {
     // Measures how early packets arrive. The more sound is still buffered when a packet arrives, the earlier
     // it is. All values are in samples.
     struct Arrivals {
-        float usual = 0;   // the average since the last pause
+        float usual = 0;   // how early packets arrive on average, since the last pause
         float uneven = 0;  // the average difference from `usual`; a pause does not reset it
-        // The number of packets in the averages `usual` and `uneven`, up to a limit. If there are few, a new
-        // packet has more weight. So the first packets already show how good the network is.
+        // How many packets the averages `usual` and `uneven` contain, up to a limit. The fewer there are, the
+        // more a new packet changes the average. So the first packets already show how good the network is.
         int count = 0, known = 0;
 
         void begin(float ahead);
@@ -84,14 +84,15 @@ class Talker {
 
     std::size_t wanted;  // how many samples to buffer
     SampleQueue store;
-    std::vector<VoicePacket> waiting;  // sorted; not decoded yet, because an earlier packet may still arrive
+    // received packets, sorted; not decoded yet, because an earlier packet may still arrive
+    std::vector<VoicePacket> waiting;
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
     Codec codec = Codec::opus_voice;
     Time last_packet;
     std::optional<std::uint16_t> last_sequence;
-    bool buffering = true;          // plays nothing until enough sound is buffered
-    bool begun = false;             // enough sound has arrived to begin, even if a part is still missing
-    float due = 0;                  // how many samples would be buffered now if no packet were late
+    bool buffering = true;  // plays nothing until enough sound is buffered
+    bool begun = false;  // enough sound has arrived to begin playing, even if some packets are still missing
+    float due = 0;       // how many samples would be buffered now if no packet were late
     std::optional<Time> beginning;  // when the first packet after the pause arrived
     bool begins_at_once = false;    // this client sends the first packets after a pause together
     bool talking = false;
@@ -99,7 +100,7 @@ class Talker {
     bool ended = false;          // the last packet before a pause has arrived
     std::uint8_t concealed = 0;  // frames of generated sound since the last packet
     Arrivals arrivals;
-    int chunks = 0, last_cut = 0, silent_chunks = 0;  // counted since the last pause
+    int chunks = 0, last_cut = 0, silent_chunks = 0;  // in blocks of 10 ms; reset after each pause
 };
 
 }  // namespace kq

@@ -23,8 +23,8 @@ class UnheardSound {
     // Returns how many blocks the recorder must request now. Always call this on the same thread.
     int take(bool is_recording, Time now) {
         // If this function was not called for a while, its thread was blocked, and perhaps the loudspeaker's
-        // thread was, too. The loudspeaker may then request its sound late. So wait for it again before the
-        // recorder requests the sound itself.
+        // thread was, too. The loudspeaker may then request its sound late. So give the loudspeaker time
+        // again, before the recorder requests the sound itself.
         bool was_held_up = now - std::exchange(last_call, now) > patience;
         if (!std::exchange(was_recording, is_recording) || was_held_up) from = until = now;
         if (!is_recording || now - std::max(from, asked.load()) < patience) return 0;

@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_endless_sound = 60;  // in seconds, for sounds that the caller cannot stop
+constexpr std::size_t longest_endless_sound = 60;  // limit in seconds for sounds that the caller cannot stop
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool can_be_stopped = true) {
     auto content = read_file(file);
@@ -39,12 +39,13 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       chosen(std::make_shared<VoiceSettings>(std::move(settings))),
       playback(outlets.talk, [this] { wake_devices(); }) {
     audio.follow_devices([this] {
-        // several devices often change together, so `run_devices` handles all changes in its next round
+        // Several devices often change together. So only set a flag here: `run_devices` handles all changes
+        // in its next round.
         devices_changed = true;
         if (muted_in_mixer) {
-            // The microphone was muted in the system's mixer, and now the devices have changed. Perhaps the
-            // user has unmuted the microphone. But perhaps another microphone has replaced it, and that one
-            // must not record them. Until this is clear, drop all sound.
+            // The microphone was muted in the system's mixer, and now the devices have changed. Either the
+            // user has unmuted the microphone, or another microphone has replaced it, and others must not
+            // hear the user through that one. Until this is clear, drop all sound.
             unsure_who_hears = true;
             wake_devices();
         }
@@ -155,8 +156,8 @@ void VoiceEngine::record_unheard() {
 }
 
 // Mixes the next 10 ms of sound. Usually the loudspeaker requests them, on the sound system's thread. If
-// there is no loudspeaker, `record_unheard` requests them for the recording. `is_played` is then false,
-// because sound that is not played causes no echo.
+// there is no loudspeaker, `record_unheard` requests them for the recording, with `is_played` = false. The
+// echo canceller does not need that sound, because it is not played and so causes no echo.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played) {
     float gain;
     bool echo_matters;
@@ -208,9 +209,9 @@ void VoiceEngine::run_microphone() {
         // If the microphone is closed, also stop the sound file that is sent to others. If it continued when
         // the microphone opens again, it would only confuse them.
         if (is_closed) transmit_sound.clear();
-        // Most devices deliver complete frames of 20 ms. But if a part of an earlier frame is left over, all
-        // sound is sent late: each new frame first completes the previous one, and its own rest waits for the
-        // next frame. To avoid that, drop the left-over part while the user is silent.
+        // Most devices deliver complete frames of 20 ms. But if a part of an earlier frame is left over, each
+        // frame is complete only when the next one arrives, so all sound is sent late. To avoid that, drop
+        // the left-over part while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -292,9 +293,9 @@ void VoiceEngine::run_devices() {
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            // The program has muted the user, as `close_microphone` has requested. The new microphone may
-            // also be muted in the system's mixer and then replaced, even before the next round of this loop.
-            // In that case `close_microphone` must be called again.
+            // The program has muted the user, as `close_microphone` has requested. Forget that request. The
+            // new microphone may also be muted in the system's mixer and then replaced, even before the next
+            // round of this loop. Then `close_microphone` must be called again.
             has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();

@@ -127,7 +127,7 @@ class VoiceEngine {
     TransmitSound transmit_sound;
     Playback playback;
     std::mutex played_lock;
-    SampleQueue played{48000};  // the loudspeaker's sound, for the echo canceller
+    SampleQueue played{48000};  // the sound that the loudspeaker plays, for the echo canceller
     std::uint64_t frames = 0;
     UnheardSound unheard;
 

@@ -27,7 +27,8 @@ class VoiceGate {
     bool loud_enough(float level, float threshold);
     bool is_speech(float voice);
 
-    // How many samples have passed since the level last reached the threshold.
+    // How many samples have passed since the level last reached the threshold. The initial value is huge, so
+    // that the gate is closed at first.
     std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
     float doubt = 0;  // for how many seconds no voice was detected while the gate is open
@@ -40,7 +41,7 @@ class AutoGain {
 
   private:
     float gain = 1;
-    float level = 0;  // average loudness without pauses; 0 = not known yet
+    float level = 0;  // the average loudness of the voice, without pauses; 0 = not known yet
 };
 
 }  // namespace kq

@@ -12,7 +12,7 @@ namespace kq {
 struct VoiceSettings {
     std::string input_device_id = "default";
     std::string output_device_id = "default";
-    std::string input_device_name;  // used if no device has the id
+    std::string input_device_name;  // the device with this name is used if no device has the id
     std::string output_device_name;
     std::string capture_backend = "wasapi";  // stored for the pages, but not used here
     std::string playback_backend = "wasapi";

@@ -13,12 +13,13 @@ namespace kq {
 // The people and channels that hear a whisper. People are stored by their unique ids, because the server
 // gives client ids to other people later.
 struct Audience {
-    // the server on which the user has chosen the audience; on other servers nobody hears the whisper
+    // The server on which the user has chosen these people and channels. On other servers nobody hears the
+    // whisper.
     std::string server;
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
-    // The names that the channels had when the user chose them. If a channel has another name now, it is a
-    // different channel. Empty = any name.
+    // The names that the channels in `channel_ids` had when the user chose them. If a channel has another
+    // name now, it counts as a different channel. Empty = any name.
     std::vector<std::string> channel_names;
 };
 

@@ -24,7 +24,8 @@ TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     EXPECT_FALSE(write_file(data / "other", "x"));
     EXPECT_FALSE(make_folder(data / "icons"));
     EXPECT_FALSE(fs::exists(data));
-    fs::create_directory(data);  // simulates an unplugged disk, whose mount point is an empty folder
+    // now another folder is in the place of the data folder, like the empty mount point of an unplugged disk
+    fs::create_directory(data);
     std::ofstream(data / "mark") << "another one";
     EXPECT_FALSE(store());
     EXPECT_FALSE(write_marker_file(data / "muted"));
@@ -36,7 +37,7 @@ TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     fs::rename(elsewhere, data);
     EXPECT_EQ(store(), (Json{1, 1}));
     fs::remove(data / "list.json");
-    // only the file was deleted and not its folder, so the program may create it again
+    // The user has deleted only the file and not the data folder, so the program may create the file again.
     EXPECT_EQ(store(), Json{1});
 
     // The file "mark" identifies the data folder. Programs that sync folders between computers may delete it,

@@ -15,7 +15,7 @@
 #include "support/temporary_folder.h"
 
 namespace {
-int readable_entries = -1;  // after this many entries of a folder, reading fails; -1 = never
+int readable_entries = -1;  // after this many entries of a folder, `readdir` reports an error; -1 = never
 }
 
 extern "C" dirent* readdir(DIR* folder) {

@@ -106,8 +106,7 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
 
     emitted.clear();
     runtime.run_for(3s);
-    // The server's data contain the time since its start, which changes every second. So pages get one event
-    // a second.
+    // The server's data contain its uptime, which changes every second. So pages get one event a second.
     EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);
 }
 
@@ -217,7 +216,8 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
 TEST_F(ConnectionsTest, TheUserIsToldWhetherThePrivilegeKeyOfTheLoginWorked) {
     server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
     connect({.privilege_key = " good "}, "a");
-    connect({.privilege_key = "good"}, "b");  // the key is refused, because it works only once
+    // the server refuses the key: it works only once, and the tab "a" has already used it
+    connect({.privilege_key = "good"}, "b");
     auto told = events_named("connection:on-privilege-key-used");
     ASSERT_EQ(told.size(), 2u);
     EXPECT_EQ(told[0]["failure"], nullptr);
@@ -656,7 +656,7 @@ TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
             });
         });
     };
-    // the fake server never answers this command, because its list of answers is empty
+    // the fake server never answers "clientlist", because the list of its answers is empty
     server->lies["clientlist"] = {};
     auto tab = start({});
     runtime.run_for(59s);
@@ -736,7 +736,8 @@ TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
     auto admin = server->add_made_up_client("Admin", 1);
     struct Question {
         const char* command;
-        // the parameter with the id of the channel or person that the request is about; the answer repeats it
+        // The command's parameter that names the channel or person, such as "cid". The answer repeats this
+        // parameter.
         const char* about;
         std::vector<std::string> values;
     };
@@ -814,7 +815,7 @@ TEST_F(ConnectionsTest, VoiceIsHeardOnlyFromThoseWhoAreThere) {
 TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     int demanded = security_level(identity()) + 2;
     std::vector<std::string> stored;
-    int reached = 0;  // the new identity's level, which may be higher than the server requires
+    int reached = 0;  // the security level of the new identity; it may be higher than the server requires
     connections.store_identity = [&](const std::string& id, const Identity& better) {
         reached = security_level(better);
         stored.push_back(id + " " + std::to_string(reached >= demanded));

@@ -14,8 +14,8 @@ TEST(KnownServers, AreFoundByTheSameAddressOnly) {
     ASSERT_TRUE(remember_server_key(folder.path, "10.0.0.1", "two"));
     for (auto same : {"voice.example.org", " VOICE.example.org. "}) EXPECT_EQ(key(same), "one") << same;
     EXPECT_EQ(key("10.0.0.1:9987"), "two");
-    // An address without a port can have an SRV record with any port. So the same address with the default
-    // port may be another server.
+    // If an address has no port, the server's port may come from DNS (an SRV record). So the same address
+    // with the default port may be another server.
     for (auto other : {"voice.example.org:9987", "example.org", "10.0.0.1:9988"})
         EXPECT_EQ(key(other), "") << other;
 }

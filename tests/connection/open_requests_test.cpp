@@ -51,7 +51,7 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
     receive("clid=4 clid=5");
     EXPECT_EQ(answer(second), fail("still open"));
     receive("error msg=ok return_code=" + second.code);
-    // the program ignores this line, because it already has the answer to this request
+    // the program ignores a second answer to the same request
     receive("error id=0 return_code=" + second.code);
     receive("error id=0 return_code=" + third.code);
 

@@ -22,7 +22,7 @@ class FakeDesktop : public Desktop {
     std::string copied;
     bool opens_folders = true;
     std::optional<Tray> tray;
-    // the pages' own tray icons, by the names that the pages have chosen
+    // The tray icons that pages have created, by the names that the pages have chosen for them.
     std::map<std::string, std::optional<Tray>> page_trays;
     bool has_quit = false;
     std::function<void(WindowEvent)> report = [](auto) {};  // called if a window appears or disappears

@@ -218,7 +218,7 @@ test('the windows for administrators', async (t) => {
     await shows(bans, '.table-note', '1 entry');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');
-    // the focus is on "Cancel", so that Enter lifts no ban by mistake
+    // the button "Cancel" has the focus, so that the user does not lift the ban if they press Enter by mistake
     await bans.waitForFunction(() => document.activeElement.innerText === 'Cancel');
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
@@ -270,7 +270,8 @@ test('the windows for administrators', async (t) => {
     assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']);
     await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
     await until('the closed list', async () => !(await keys.$('[role=option]')));
-    // The user types while the group list still has the focus, because they think that the next field has it.
+    // The user has chosen a group, and goes on typing because they think that the next field has the focus. But the
+    // group list still has it. The typed text must not choose another group.
     await keys.keyboard.type('see you');
     await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');

@@ -34,7 +34,7 @@ test('a big server is shown at once, and its people move on the page', async (t)
     page.evaluate(() => seen.people && seen.login && seen.people - seen.login),
   );
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
-  assert.ok(wait < 3000); // in ms; usually about 1000
+  assert.ok(wait < 3000); // 3 s at most; usually it takes about 1 s
 
   // Forget all changes of the channel tree that were recorded until now. On a busy machine, one of them may contain
   // all people on the server. The check below is only about later changes, which must be small.

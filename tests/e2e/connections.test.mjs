@@ -202,7 +202,7 @@ test('a dialog for a password takes no words that the user is typing into the ch
   await ipc(page, 'connection:connect', { address: server.address, nickname });
   await ipc(page, 'bookmarks:save', { label: 'Harbour', address: locked.address, nickname });
 
-  locked.child.kill('SIGSTOP'); // the locked server is paused, so it does not answer
+  locked.child.kill('SIGSTOP'); // pauses the server that needs a password, so that it does not answer yet
   await page.locator('::-p-xpath(//button[.="Favorites"])').click();
   await page.locator('::-p-aria([name="Harbour"][role="menuitem"])').click();
   await page.waitForSelector('.server-tab:nth-child(2)');

@@ -13,8 +13,8 @@ import { startServer } from './server.mjs';
 const part = (values, share) => values.sort((a, b) => a - b)[Math.floor(values.length * share)].toFixed(1);
 const spread = (times) => `${part(times, 0.5)} ms, ${part(times, 0.95)} ms for 95 of 100`;
 
-// Runs in the page. Adds the function `happen`, which simulates an event from the program. The simulated message has
-// the same form as a real one.
+// Runs in the page. Adds the function `happen`, with which the test simulates an event from the program. The page
+// receives it in the same form as a real event.
 function prepare(connectionId) {
   const transport = window.qt.webChannelTransport;
   const receive = transport.onmessage;
@@ -30,7 +30,8 @@ function prepare(connectionId) {
     receive(message);
   };
   window.frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-  // The page batches events: it waits a moment and then shows all changes together.
+  // The page batches events: it waits a moment and then shows all changes together. `rest` waits until the page has
+  // done that.
   window.rest = () => new Promise((done) => setTimeout(done, 100)).then(frame);
 }
 
@@ -116,7 +117,7 @@ test('the main window in a crowd', async (t) => {
   const pass = async (minutes) => {
     for (const end = minute + minutes; minute < end; minute += 5) await page.evaluate(live, minute, 5);
   };
-  await pass(45); // the conversation and the log have now reached their largest size
+  await pass(45); // after 45 simulated minutes, the conversation and the log have reached their largest size
 
   await t.test('a talk light goes on before the next frame, and only its row changes', async () => {
     const lightUp = () => page.evaluate(async () => {
@@ -126,7 +127,7 @@ test('the main window in a crowd', async (t) => {
       const observer = new MutationObserver((records) => changes.push(...records));
       observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
       happen('connection:on-talking-changed', { clientId: Number(quiet.id.slice(6)), talking: true });
-      // lets the page update itself in microtasks, during which it handles no other event
+      // Waits for some microtasks. The page must show the change within them, before it handles any other event.
       for (let i = 0; i < 10; i++) await null;
       observer.disconnect();
       const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
@@ -167,7 +168,7 @@ test('the main window in a crowd', async (t) => {
     );
     assert.ok(work < 16);
     await page.$eval('.chat-input-row textarea', (field) => field.select());
-    // deletes the typed text, because the message field keeps the focus as long as it contains text
+    // Deletes the typed text. As long as the message field contains text, it keeps the focus.
     await page.keyboard.press('Backspace');
   });
 
@@ -274,8 +275,8 @@ test('the main window in a crowd', async (t) => {
   };
   await t.test('people change channels, and the focus stays on its row', async (step) => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
-    // Waits, because a click soon after another one counts as a double click, and the program would ignore it on
-    // another row.
+    // Waits, because the next click could otherwise count as the second half of a double click. The program ignores
+    // that half if it hits another row.
     await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
     const someone = await page.$$eval('.tree-row.user', (rows) => rows[Math.floor(rows.length / 2)].id);
     await page.locator(`#${someone}`).click();

@@ -102,7 +102,7 @@ test('after the headset is pulled out, the user reads which microphone is used',
   const program = await startProgram(t, english);
   const main = await program.page('main');
   assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
-  // waits for the chat, because the welcome page also shows which microphone is used
+  // waits until the chat has replaced the welcome page, because that page also shows which microphone is used
   await main.waitForSelector('.chat-area');
   hum(t);
   await until("the user's voice", async () => (await ipc(main, 'voice:get-state')).talking);
@@ -222,7 +222,7 @@ test('sound comes back by itself', async (t) => {
     const [length, loudness] = await main.evaluate(async () => {
       const { data } = await window.kq.ipc('voice:stop-recording', {});
       const samples = new Int16Array(data.buffer, 44);
-      // uses only the last 2 s, since the computer may have stalled before
+      // checks only the last 2 s of the recording, since the computer may have stalled before
       const end = samples.subarray(-2 * 48_000);
       return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / end.length) / 32_768];
     });

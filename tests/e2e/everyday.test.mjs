@@ -61,7 +61,8 @@ test('from the first start to goodbye', async (t) => {
     await press(page, 'Mute microphone everywhere');
     await shows(page, '.voice-dock', 'Microphone muted');
     await until('the flag', async () => (await mira()).flags.includes('input-muted'));
-    await page.keyboard.type(' moment'); // the button must not have the focus: the space would unmute the microphone
+    // The message field must have the focus. If the mute button had it, the space would unmute the microphone.
+    await page.keyboard.type(' moment');
     await page.keyboard.press('Enter');
     await until('the message', () => hers.evaluate(() => window.heard.includes('one moment')));
     assert.equal((await ipc(page, 'voice:get-state')).muted, true);

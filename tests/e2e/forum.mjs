@@ -10,7 +10,7 @@ export function openForum({ answers }) {
     keys: publicKey.export({ type: 'spki', format: 'pem' }),
     owned: [1, 2, 3],
     chosen: [1],
-    pictures: {}, // addresses of pictures by badge id, only for badges with an unusual address
+    pictures: {}, // picture addresses by badge id, only for badges whose picture has an unusual address
     // The forum signs data about the user. This is the age of these data in hours.
     age: 0,
   };

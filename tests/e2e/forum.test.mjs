@@ -136,7 +136,7 @@ test("a server learns the user's forum account if the user wants it", async (t) 
   const forum = openForum(web);
   const { program, main, openAccount } = await startWithForum(t, { forum: web.address, forumKeys: forum.keys });
   assert.equal(await main.$('.connect-form [type=checkbox]'), null);
-  forum.age = 30; // the signed data are too old, so the program has to renew them
+  forum.age = 30; // the signed data are 30 hours old, which is too old, so the program has to renew them
   const page = await openAccount();
   await logIn(page, 'pass-word');
   await shows(page, '.settings-page', 'Log out');

@@ -34,7 +34,8 @@ function part(name, data) {
 // A PNG of 30 kB that needs a gigabyte once it is decoded.
 function wide() {
   const side = 16_000;
-  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]); // one bit a pixel: black and white
+  // the PNG header: the size is set below, and each pixel has one bit
+  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]);
   for (const at of [0, 4]) head.writeUInt32BE(side, at);
   const lines = deflateSync(Buffer.alloc((1 + side / 8) * side));
   return Buffer.concat([
@@ -188,7 +189,8 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
     plugin: async (_, bytes) => (await give(hers, 'shell', 'plugin:image|from_bytes', bytes, 'bytes')) > 0,
   };
 
-  // While the program reads hostile pictures, it answers all other requests at once.
+  // While the program reads hostile pictures, it must answer all other requests without a delay. `longest` is the
+  // longest time that an answer has taken.
   let [longest, over] = [0, false];
   const ask = () =>
     hers.evaluate(async () => {

@@ -55,7 +55,7 @@ test('no flood of a hostile plugin interrupts the voice, and nothing of the plug
     assert.equal(await heardByAna(1000), 0);
     const ports = execFileSync('ss', ['-ltnpH'], { encoding: 'utf8' }).split('\n');
     const open = ports.filter((line) => line.includes(`pid=${mira.program.child.pid},`));
-    // the only open port belongs to the debugger of this test, so the plugin has left no port open
+    // The program has a single open port, which the debugger of this test uses. So the plugin has left no port open.
     assert.equal(open.length, 1, open.join('\n'));
     const [{ likeness }] = await say(ana, mira, ['garden']);
     assert.ok(likeness > 0.8, `${likeness}`);
@@ -76,7 +76,7 @@ test('no flood of a hostile plugin interrupts the voice, and nothing of the plug
       const heard = await heardByAna(3000);
       const before = Date.now();
       await ipc(main, 'plugins:disable', 'hostile');
-      // the limit is generous, since the plugin's flood slows the computer down
+      // Switching the plugin off may take some seconds, since the plugin's flood of calls slows the computer down.
       assert.ok(Date.now() - before < 9000, `${Date.now() - before} ms`);
       assert.ok(heard > 0.97, `${heard}`);
       await until('the end of its windows', () => own().length === 0);

@@ -33,7 +33,7 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     assert.deepEqual(await tries('outside', { places }), { ok: true });
     for (const [place, { look, remove, ...results }] of Object.entries(report())) {
       assert.equal(look, false, place);
-      // the plugin may delete its own link, but not the link's target
+      // "out" is a symlink in the plugin's folder. The plugin may delete the symlink, but not its target.
       assert.equal(remove, place === 'out' ? 'done' : 'EACCES', place);
       for (const [way, result] of Object.entries(results)) assert.equal(result, 'EACCES', `${way} ${place}`);
     }
@@ -68,8 +68,8 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
     // The test starts each attack with a call, and usually waits for the answer. In this attack the plugin fakes the
-    // answers to all calls. So the answer comes before the plugin has written its report, and the test has to wait
-    // for the report.
+    // answers to all calls, also to this one. So the answer comes before the plugin has written its report, and the
+    // test has to wait for the report.
     await until('its report', () => {
       try {
         return report();

@@ -31,7 +31,8 @@ test('a hostile server does not block the program', async (t) => {
   await t.test('no single command blocks the program', async (t) => {
     const file = join(program.home, 'command');
     let longest = 0;
-    // With these ids, all channels would land in the same bucket of a hash table with 85,229 buckets.
+    // With these ids, all channels would land in the same bucket of a hash table with 85,229 buckets, which would
+    // make the table extremely slow.
     const channels = Array.from({ length: 60_000 }, (_, i) => `cid=${(i + 1) * 85_229}`);
     for (const command of [`notifychannellist ${channels.join('|')}`, `notifyrtcsessiondescription mode=${'\r'.repeat(4_000_000)}`]) {
       writeFileSync(file, command);

@@ -129,7 +129,8 @@ test('a hostile server', async (t) => {
       [...document.querySelectorAll('.dialog dd')].map((row) => row.innerText),
     );
     assert.deepEqual(rows, ['Ada Address: nice.example', 'evil.example']);
-    await press(page, 'Cancel'); // closes the question; the same link must not open another one
+    // The user has opened the same link three times. After this click, no other question about it may appear.
+    await press(page, 'Cancel');
     await sleep(300);
     await page.waitForSelector('.dialog', { hidden: true });
   });
@@ -220,7 +221,8 @@ test('a hostile server', async (t) => {
     const visits = [];
     const service = (port) =>
       createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, '127.0.0.2');
-    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service); // only root may listen on port 1023
+    // 1023 is one of the ports for well-known services, and only root may listen on it
+    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service);
     t.after(() => services.forEach((each) => each.close()));
     await Promise.all(services.map((each) => once(each, 'listening')));
     const ports = services.map((each) => each.address().port);
@@ -248,7 +250,8 @@ test('a hostile server', async (t) => {
 
       await server.stop();
       await server.startAgain();
-      assert.equal(await connect(), 'connected'); // the program still trusts the server's old key
+      // the user has refused the new key, so the program still trusts the old one
+      assert.equal(await connect(), 'connected');
 
       await server.stop();
       await server.startAgain('--key', join(program.home, 'stranger.key'));
@@ -273,7 +276,8 @@ test('a double click answers only the question that was there', async (t) => {
   await shows(page, '.dialog', 'two.example');
   const { connections } = await ipc(page, 'connection:list');
   assert.deepEqual(connections.map(({ address }) => address), ['one.example']);
-  // the second question ignores clicks and keys at first, so that the user can read it before they answer
+  // The double click has answered only the first question. A new question ignores clicks and keys at first, so that
+  // the user can read it before they answer.
   await press(page, 'Connect');
   await page.waitForSelector('.dialog', { hidden: true });
 });

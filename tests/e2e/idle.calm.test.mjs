@@ -21,7 +21,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
-  // the hidden preloaded page must not use processor time, either
+  // Waits for the hidden preloaded page. It must not use processor time, either.
   await program.pageAt('kq://app/index.html#waiting');
   // The hidden page of a plugin must not use processor time, either.
   assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true);

@@ -194,7 +194,7 @@ test('an evening without a mouse', async (t) => {
   await t.test('a push-to-talk key opens no menu', async () => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
     await page.focus('.chat-input-row textarea');
-    press('F10', 'x'); // if the key opened a menu, the menu would take the "x"
+    press('F10', 'x'); // F10 is the push-to-talk key here. If it also opened a menu, the menu would take the "x".
     await until('the letter', () => page.$eval('.chat-input-row textarea', ({ value }) => value === 'x'));
     press('BackSpace');
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '' });
@@ -356,7 +356,8 @@ test('among a hundred people', async (t) => {
     await shows(bans, '.dialog', 'Dora');
     await bans.focus('.dialog .kq-btn-danger');
     press('Return');
-    await shows(bans, '.table-body :focus', 'Cem'); // Dora was in the last row, so the row above gets the focus
+    // Dora's ban was in the last row and is gone, so the row above gets the focus
+    await shows(bans, '.table-body :focus', 'Cem');
     press('Escape');
   });
 

@@ -165,7 +165,7 @@ test('every key can be chosen, also one for accents and one that types no Englis
   await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });
   const page = await program.page('settings');
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
-  // changes the keyboard layout, but the browser still uses the layout from its start
+  // Changes the keyboard layout. The browser does not notice that, and still uses the layout from its start.
   execFileSync('setxkbmap', ['de']);
   t.after(() => execFileSync('setxkbmap', ['us']));
   for (const [code, name] of [

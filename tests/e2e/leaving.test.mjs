@@ -61,7 +61,8 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await page.keyboard.type('sentence');
   assert.equal(await field(), 'Message to Lobby: half a sentence');
   assert.equal(await count(), 2);
-  // If no conversation is open any more, another Ctrl+W does not leave the server.
+  // The user has just closed the last private conversation with Ctrl+W. If they press Ctrl+W once too often, the
+  // program asks before it leaves the server.
   await page.focus('.channel-tree');
   await keys('w');
   await stays('');

@@ -75,8 +75,8 @@ test('links', async (t) => {
       const frame = (src) => {
         const made = document.createElement('iframe');
         document.body.append(Object.assign(made, { src }));
-        // If the program refuses the frame, it never loads, and this promise never resolves. So do not wait for such
-        // a frame.
+        // If the program refuses a frame, the frame never loads, and this promise never resolves. So callers of
+        // `frame` must not wait for the promise.
         return new Promise((loaded) => (made.onload = loaded));
       };
       const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));
@@ -125,7 +125,8 @@ test('links', async (t) => {
     const [large, small] = ['IndexedDB/large', 'small'].map((name) => join(program.home, 'kq/url-preview', name));
     mkdirSync(dirname(large), { recursive: true });
     writeFileSync(small, 'x');
-    execFileSync('truncate', ['--size=2G', large]); // a sparse file, which needs no space on the disk
+    // a sparse file: it has a size of 2 GB, but needs no space on the disk
+    execFileSync('truncate', ['--size=2G', large]);
     await until('the end of the preview', () => program.windows().length === 1);
     await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
     preview = await program.pageAt(`${site.address}untitled`);
@@ -265,7 +266,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
         .map(({ url }) => url.slice(1))
         .sort();
     await until('all visits', () => came().length >= expected.length);
-    await sleep(1_000); // waits long enough to notice a forbidden visit
+    await sleep(1_000); // a forbidden request would arrive within this time
     assert.deepEqual(came(), expected, scheme);
   };
   const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script', 'worker'];

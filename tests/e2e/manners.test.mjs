@@ -35,7 +35,8 @@ test('after minimising and restoring the window, typing goes on in the same fiel
   // restores the window, like a click in the desktop's task bar
   execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]);
   await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
-  // if the "Minimize" button still had the focus, a space would press it again
+  // The field for the name must have the focus. If the "Minimize" button still had it, the space would press that
+  // button again.
   xdotool('type', '--delay', '100', ' of the sea');
   await until('the name', () => main.evaluate(() => document.activeElement.value === 'Mira of the sea'));
 });

@@ -2,7 +2,8 @@
 import { ipc, startProgram, until } from './program.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, plugInMicrophone, sayings, speech } from './sound.mjs';
 
-// `home`: the home folder of an earlier program, to start with its data
+// Starts the program for a user with a microphone and a loudspeaker of their own. `home` is the home folder of an
+// earlier program, to start with its data.
 export async function startPerson(test, name, { home } = {}) {
   const [microphone, loudspeaker] = [`${name}-microphone`, `${name}-loudspeaker`];
   plugInMicrophone(test, microphone);
@@ -45,8 +46,8 @@ export async function startPerson(test, name, { home } = {}) {
   };
 }
 
-// The speaker says some words. Returns for each of them how many ms later the listener heard it, and how similar it
-// was.
+// The speaker says these words. Returns for each word after how many ms the listener heard it, and how similar it was
+// to the original.
 export async function say(speaker, listener, words) {
   const ends = await Promise.all([listen(speaker.wire), listen(listener.loudspeaker)]);
   await play(speaker.wire, speech(words));

@@ -279,8 +279,8 @@ test('the permission editor', async (t) => {
     await page.keyboard.press('Enter');
     const meanwhile = await shown();
     server.child.kill('SIGCONT');
-    // while the program searches for the next person, the editor is empty: the user could otherwise change the
-    // previous person's permissions by mistake
+    // While the program searches for the next person, the editor must be empty. Otherwise the user could change the
+    // previous person's permissions by mistake.
     assert.deepEqual(meanwhile, {});
     await until('the next one', async () => (await shown()).name === 'Quentina');
     await beKnown('QUENTIN');

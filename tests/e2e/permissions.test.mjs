@@ -13,8 +13,8 @@ async function join(t, nickname, address) {
   return { page, ask };
 }
 
-// The first user who joins becomes the administrator. The test server also simulates a user called "Echo", who does
-// not count.
+// The first user who joins becomes the administrator. "Echo" does not count, because the test server only simulates
+// this user.
 test('a guest gets a group and loses it again', async (t) => {
   const server = await startServer(t, '--echo');
   const admin = await join(t, 'Ann', server.address);

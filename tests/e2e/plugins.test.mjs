@@ -475,8 +475,8 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  // Waits for a moment, because the program could wrongly think that the plugin blocks the hidden window, and stop
-  // the plugin.
+  // The program was busy, and could wrongly think that the plugin blocks the hidden window. It would then stop the
+  // plugin within this time.
   await sleep(1500);
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);

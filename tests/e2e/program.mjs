@@ -160,8 +160,8 @@ export const shell = (page, command, args = {}) =>
     args,
   );
 
-// Starts to record the events of a channel in a page. Returns a function that gives the first argument of each
-// recorded event.
+// Records the events with this name (`channel`) that a page receives from now on. Returns a function that returns the
+// first argument of each recorded event.
 export async function hear(page, channel) {
   const heard = await page.evaluateHandle((wanted) => {
     const list = [];

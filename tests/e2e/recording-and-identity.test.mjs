@@ -19,7 +19,7 @@ test('what people keep', async (t) => {
   await t.test('a recording outlives its page, and is saved where the user says', async () => {
     await write(main, 'Message to Lobby', 'one');
     await press(main, 'Record the conversation');
-    await press(main, 'Record'); // the first recording needs a confirmation
+    await press(main, 'Record'); // answers the question that the program asks before the first recording
     await main.waitForSelector('.icon-btn.recording');
     // The message field must have the focus again. If the record button still had the focus, the space would press it
     // and stop the recording.

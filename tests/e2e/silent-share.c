@@ -13,7 +13,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static char is_dying[65536], may_rest[65536];  // the index is the file descriptor
+// whether the open file is on "dying-share" or on "resting-share"; the index is the file descriptor
+static char is_dying[65536], may_rest[65536];
 
 static void wait_for_share(void) {
     const char* sign = getenv("SHARE_RESTS");

@@ -333,7 +333,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('the server is left', async () => {
     await choose('Talvori test server', 'Disconnect');
-    // the user has not read one message, so the program asks before it disconnects
+    // one message is still unread, so the program asks before it disconnects
     await shows(page, '.dialog', 'Disconnect from Talvori test server?');
     await page.click('.dialog .kq-btn-danger');
     await page.waitForSelector('.welcome');

@@ -133,7 +133,8 @@ test('users hear what is meant for them, as loud and from where they want', asyn
     await ipc(speaker, 'voice:set-whisper-list', { ...onlyHimself, clientIds: [] });
     near(await loudness(), full, 'for all again');
 
-    // Both servers have a channel with the id 1.
+    // Both servers have a channel with the id 1. A whisper key for this channel must reach it only on the server for
+    // which the user has chosen the key.
     for (const [server, wanted] of servers) {
       const key = { id: 'lobby', label: 'Lobby', binding: 'f9', server, targetUids: [], targetChannelIds: [1] };
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });

@@ -51,7 +51,7 @@ test('the settings stay on the page that the user has chosen, until another one 
   await page.locator('#tab-general').click();
   await ipc(main, 'app:sync-application-language', { language: 'nl' });
   await shows(page, 'h2', 'Algemeen');
-  await open('plugins'); // requests the page "Plug-ins" again
+  await open('plugins'); // requests the settings page "Plug-ins" again, so the window must leave the page "General"
   await shows(page, 'h2', 'Plug-ins');
 });
 

@@ -33,7 +33,7 @@
 namespace kq {
 namespace {
 
-// while this is true, file functions hang for all files in "silent-share"
+// while this is true, the simulated network share "silent-share" does not answer
 std::atomic<bool> is_share_silent = false;
 
 // This page tries to reach the program in every way. Its title lists the ways that have worked.
@@ -216,7 +216,7 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
         runtime.post([label] { desktop->close_window(label); });
     }
 
-    // A page can call the program and receive events only while it is on its own site.
+    // A window can call the program and receive events only while it shows a page of its own site.
     guest.world.door = own.door;
     guest.world.hears = [](auto& channel) { return channel == "news"; };
     guest.world.may_load = [](auto&) { return true; };
@@ -251,7 +251,8 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     auto run = [&](auto script) { return wait_for(desktop->run_script("host", script, guest.world.origin)); };
     run("ticks = 0; setInterval(() => ++ticks, 20)");
     std::this_thread::sleep_for(seconds(3));
-    // browsers limit the timers of a hidden page to one call a second, but a plugin's page needs more
+    // Browsers limit the timers of a hidden page to one call a second. A plugin's page is hidden, too, but
+    // needs faster timers.
     EXPECT_GT(run("ticks").template get<int>(), 60);
     run("console.error('lost its way')");
     EXPECT_TRUE(diary.find("log [plugin demo] lost its way"));
@@ -489,8 +490,8 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     EXPECT_EQ(repeat("click 3 sleep 0.5 key Up Return", "tray chose "), "quit");
 }
 
-// If the connection to the screen breaks, Qt prints a warning and then ends the program. This test prints the
-// same warning.
+// If the program loses its connection to the screen, Qt prints a warning and then ends the program. This test
+// prints the same warning to simulate the lost connection.
 TEST(QtDesktop, NoThreadThatLosesTheScreenGoesOnBeforeTheProgramHasLeft) {
     std::atomic<bool> has_left = false;
     when_the_screen_is_gone([&] {
@@ -557,7 +558,8 @@ std::string packed(std::string_view file) {
 // Qt calls `statx` to get information about a file or folder. This replacement simulates a network share that
 // does not answer: for files in "silent-share" it hangs while `is_share_silent` is true.
 extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* found) noexcept {
-    const auto end = kq::Clock::now() + kq::seconds(60);  // after this time the test has failed anyway
+    // stop hanging after this time, because the test has failed by then
+    const auto end = kq::Clock::now() + kq::seconds(60);
     while (kq::is_share_silent && kq::Clock::now() < end && std::string_view(path).contains("/silent-share"))
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     return int(::syscall(SYS_statx, folder, path, flags, wanted, found));

@@ -213,8 +213,8 @@ TEST_F(AdminTest, TheServersLogIsText) {
                              {"reason", "so"},
                              {"clid", "2"},
                              {"empty", ""}};
-    // Two equal log entries must give two lines. Pages count the lines to find out whether there are older
-    // entries.
+    // If two log entries are equal, the answer must still contain both, because pages count the lines to find
+    // out whether there are older entries.
     const PropertyMap added{{"timestamp", "300"}, {"action", "Warning"}, {"sgid", "6"}, {"cldbid", "1"}};
     auto removed = added;
     removed["action"] = "Group removed";
@@ -515,8 +515,8 @@ TEST_F(AdminTest, AQueryLoginIsAskedForInTwoWays) {
 }
 
 struct ClientDatabase : AdminTest {
-    // Simulates a log with this many entries. Without `knows_start`, the server ignores the requested start
-    // and always sends the first entries.
+    // Simulates a server whose database contains this many people. Without `knows_start`, the server ignores
+    // the requested start and always sends the first people.
     void fill(int entries, bool knows_start) {
         commands.clear();
         server = [=](const Request& request) -> CommandReply {

@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 struct NicknamesTest : testing::Test, TestProgram {
     std::vector<HttpRequest> requests;
-    // The service sends these answers one after the other, and then repeats the last one.
+    // The answers of the fake service, one for each request. The last answer is repeated.
     std::vector<HttpAnswer> answers{{.status = 200, .body = R"({"ok": true})"}};
     Http http = [this](HttpRequest request) -> Task<HttpAnswer> {
         requests.push_back(std::move(request));
@@ -100,7 +100,8 @@ TEST_F(NicknamesTest, WhatIsWrongIsSaid) {
     EXPECT_EQ(ask("server-nicknames:resolve", {{"nickname", " "}}), fail("Server-Nickname fehlt"));
     EXPECT_THAT(requests, IsEmpty());
 
-    own.service = "http://names.example.org";  // refused, since others could read the key on the way
+    // refused, since the connection is not encrypted and others could read the user's key
+    own.service = "http://names.example.org";
     EXPECT_FALSE(ask("server-nicknames:list"));
     EXPECT_THAT(requests, IsEmpty());
     own.service = "http://127.0.0.1:8080";

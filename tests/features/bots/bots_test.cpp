@@ -209,7 +209,8 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 
     commands.clear();
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
-    EXPECT_EQ(commands.size(), 3);  // none of the three commands loads the list of songs again
+    // The program already knows the list of songs, so none of these three commands loads it again.
+    EXPECT_EQ(commands.size(), 3);
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
     hear("notifyplaylistsongremove playlist_id=5 song_id=1");

@@ -111,7 +111,7 @@ TEST_F(Archives, ZipReadsDeflate64) {
 }
 
 TEST_F(Archives, NamesAreUtf8OrOfTheFirstPcs) {
-    auto marked = make_archive({{"\xc3\xb6.wav"}});  // the letter "ö"
+    auto marked = make_archive({{"\xc3\xb6.wav"}});  // the letter "ö" in UTF-8
     for (std::string_view signature : {"PK\x03\x04", "PK\x01\x02"})
         marked[marked.find(signature) + (signature[2] == 3 ? 7 : 9)] |= 8;
     for (const auto& archive : {marked, make_archive({{"\xc3\xb6.wav"}}), make_archive({{"\x94.wav"}})}) {

@@ -319,7 +319,8 @@ struct Door {
         EXPECT_EQ(::bind(socket, reinterpret_cast<sockaddr*>(&place), length), 0);
         EXPECT_EQ(::listen(socket, 5), 0);
         ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &length);
-        // a small buffer: with a large one, the system would accept whole files that the test never reads
+        // Use a small receive buffer. With a large one, the system would accept whole files although the test
+        // never reads them.
         int little = 1 << 16;
         ::setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
         port = ::ntohs(place.sin_port);
@@ -536,7 +537,7 @@ TEST_F(Tickets, CannotFillTheDisk) {
     EXPECT_EQ(download().text, "file transfer: Connection refused") << "it fits";
     size = 10 << 20;
     EXPECT_EQ(download({{"size", 1000}}).text, "Die Datei ist viel größer als angezeigt");
-    // the size that the list of files shows; 0 = the list does not contain it
+    // the file's size in the list of files; 0 = the list does not contain the size
     for (int listed : {10'000'000, 0})
         EXPECT_EQ(download({{"size", listed}}).text, "file transfer: Connection refused");
 }

@@ -89,7 +89,8 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     EXPECT_TRUE(registry.preferred.input_muted);
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
-    tell(Kind::close_requested);  // the first question is still open
+    // the first question is still open, but the user would no longer lose anything
+    tell(Kind::close_requested);
     EXPECT_TRUE(desktop.has_quit);
 }
 

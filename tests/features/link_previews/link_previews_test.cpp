@@ -80,7 +80,8 @@ TEST_F(LinkPreviewsTest, FollowRedirectsOnTheInternetOnly) {
     EXPECT_EQ(text_at(*found, "title"), "There");
     EXPECT_EQ(text_at(*found, "url"), "http://b.example/y");
     for (auto& request : asked) {
-        // the HTTP client follows no redirects: the program does, after a check of each address
+        // The program itself follows redirects, after it has checked each address. So the HTTP client must
+        // not follow any.
         EXPECT_EQ(request.redirects, 0);
         for (auto near : {"127.0.0.1", "192.168.1.1", "::1", "fd12::1", "::ffff:10.0.0.1", "169.254.169.254"})
             EXPECT_FALSE(request.may_connect(near)) << near;

@@ -140,7 +140,7 @@ TEST_F(CapturesTest, HearsWhatAPagePlays) {
         EXPECT_FALSE(co_await fetch(address, "https://example.org"));
         auto page = CO_TRY(co_await fetch(address));
         EXPECT_FALSE(co_await fetch(address));
-        // the last sample has no second channel, so the program drops it
+        // The sound is stereo, but the last sample has no second channel. So the program drops that sample.
         std::vector<float> sound{1, -1, 0.5, 0.25, 9};
         co_await page->send(
             {.bytes = std::string(reinterpret_cast<char*>(sound.data()), sound.size() * sizeof(float))});

@@ -63,7 +63,8 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     EXPECT_EQ(ask("list-broadcasts"), both);
     EXPECT_THAT(tab->session.screen_live, ElementsAre(2));
 
-    hear("notifyclientmoved clid=2 ctid=10");  // Bob is still in the user's channel
+    // Bob is still in the user's channel, so the list of broadcasts does not change
+    hear("notifyclientmoved clid=2 ctid=10");
     EXPECT_EQ(ask("list-broadcasts").size(), 2u);
     hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
     EXPECT_EQ(ask("list-broadcasts").size(), 1u) << "after other news the list begins anew";

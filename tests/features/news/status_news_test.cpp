@@ -14,7 +14,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 struct StatusNewsTest : testing::Test, TestProgram {
-    std::string news = R"({"ok": true, "items": []})", updates = "{}";  // the answers of the two services
+    // the answers of the news service and of the update service
+    std::string news = R"({"ok": true, "items": []})", updates = "{}";
     seconds delay{0};                // how long the service takes to send the German news
     std::vector<std::string> asked;  // "3 /api/...": a request for this path in minute 3
     std::vector<std::string> log;

@@ -50,7 +50,7 @@ TEST_F(PeopleTest, RefreshesAPersonAsFarAsTheServerTells) {
     auto view = ask("connection:refresh-user-info", {{"userId", "u-2"}});
     EXPECT_EQ(view->at("version"), "1.2");
     EXPECT_EQ(view->at("channelName"), "Lobby");
-    EXPECT_EQ(view->at("ping"), 1);  // at least 1, since 0 means that the ping is unknown
+    EXPECT_EQ(view->at("ping"), 1);  // the ping of 0.4 ms counts as 1, since 0 means that the ping is unknown
     EXPECT_EQ(view->at("badges").size(), 1u);
     answer({{"clientinfo", refusal(512)}, {"getconnectioninfo", refusal(512)}});
     EXPECT_EQ(ask("connection:refresh-user-info", "u-2"), view);

@@ -37,7 +37,7 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
         return "\xFF"s + kind + '\0' + char(content.size() + 2) + content;
     };
     const auto picture = picture_file("JPEG");
-    // the "JFIF" segment ends after 20 bytes
+    // The first 20 bytes of the file contain the "JFIF" segment. The test inserts other segments after it.
     const auto begin = picture.substr(0, 20), rest = picture.substr(20);
     const auto colours = part('\xE2', "ICC_PROFILE\0\1\1..."s) + part('\xEE', "Adobe\0d\0\0\0\0\1"s);
     const auto noise = part('\xE2', "MPF\0..."s) + part('\xE1', "http://ns.adobe.com/xap/1.0/\0home"s) +

@@ -68,7 +68,9 @@ TEST_F(PicturesTest, MayBeDrawings) {
 TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
     struct {
         const char* server;
-        const char* open;  // for each of the three addresses below: "x" = the program may connect to it
+        // a letter for each of the three addresses below: "x" = the program may connect to it, "." = it may
+        // not
+        const char* open;
     } cases[] = {{"192.0.2.1:9987", "..x"}, {"192.168.0.7:9987", ".xx"}, {"[::1]:9987", "xxx"}, {"", "..x"}};
     open_tab("a");
     for (auto [server, open] : cases) {

@@ -173,7 +173,8 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         co_await page.send(reply(0, {{"ok", true}, {"value", {{"hasOpenUi", true}}}}));
         co_await page.next();
         co_await until([&] { return answers.size() == 2; });
-        co_await page.send(reply(1, {{"ok", true}}));  // too late: this call has already timed out
+        // this answer comes too late: the call has already timed out
+        co_await page.send(reply(1, {{"ok", true}}));
         // invalid, since "ok" is not a boolean
         co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));
         co_await page.next();

@@ -13,7 +13,8 @@ namespace kq {
 namespace {
 
 struct DamagedFilesTest : testing::Test, TestProgram {
-    // Damages a file as a crash would: cuts the end off, and may add old data from the disk.
+    // Damages a file as a crash would: cuts it off at the last `until`, and may add `then`, like old data
+    // from the disk.
     void damage(const char* name, std::string_view until, std::string_view then = "") {
         std::string text = *read_file(folder.path / name);
         ASSERT_NE(text.rfind(until), text.npos);
@@ -46,7 +47,7 @@ TEST_F(DamagedFilesTest, EntriesBeforeTheDamageAreRescuedAndTheUserIsTold) {
     EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}}));
     EXPECT_EQ(read_json_file(folder.path, "known-servers.json"), (Json{{"a.example", "a2V5"}}));
     auto files = std::distance(fs::directory_iterator(folder.path), fs::directory_iterator());
-    EXPECT_EQ(files, 8);  // the damaged files are kept
+    EXPECT_EQ(files, 8);  // the folder still contains the damaged files
 }
 
 TEST_F(DamagedFilesTest, DamagedSoundSettingsAreReportedAndOpenNoMicrophone) {

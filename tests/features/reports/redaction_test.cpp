@@ -84,7 +84,7 @@ TEST(Redaction, ReadsAnEndlessLineInNoTime) {
     RedactionContext context = new_redaction_context("");
     auto start = std::clock();  // CPU time, which other programs do not affect
     EXPECT_TRUE(redact_text(context, line));
-    // with a slow regular expression, this once took several minutes
+    // With a slow regular expression, this text once took several minutes.
     EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);
 }
 
