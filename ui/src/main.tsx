@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// Tells the backend that the window can be shown. This waits until the answers to the first requests are
-// painted, so that the content does not jump, but at most 60 ms. The signal is the height of the page: an
-// invisible element makes the page very high for a moment, and the backend notices that.
+// Tells the backend that it can show the window. The signal is the height of the page: an invisible element
+// makes the page very high for a moment, and the backend notices that. The signal comes when the answers to
+// the first requests are painted, so that the content does not jump. But it comes after 60 ms at the latest.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -120,8 +120,8 @@ function showWaiting(): boolean {
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // The route may change again while the dialog about unsaved input is open. The window still shows
-  // `shownRoute` then, and `oldURL` may be a route that was never visible. So `shownRoute` keeps its value.
+  // While the dialog about unsaved input is open, the route may change again. `oldURL` may then be a route
+  // that was never visible, because the window still shows `shownRoute`. So `shownRoute` keeps its value.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;

@@ -2,8 +2,8 @@ import { useEffect, useReducer, useRef } from 'react';
 
 const rest = 400; // milliseconds; if the pointer has not moved for so long, the user is not aiming at a row
 const longest = 2_000;
-// milliseconds; if the list changes within this time after the user has dropped a row, the drop is the cause,
-// and the change is shown at once
+// Milliseconds. For this time after the user has dropped a row, all changes of the list are shown at once,
+// because the drop counts as their cause.
 const answered = 1_000;
 
 // Returns the rows that a list should draw. While the user moves the pointer over the list, new and removed
@@ -23,7 +23,7 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     else shown.current = { rows, own, since: 0 };
   } else {
     current.own = own;
-    current.since = 0; // no changes are held back
+    current.since = 0; // no changes are waiting to be shown
   }
   const isWaiting = shown.current.since > 0;
   useEffect(() => {

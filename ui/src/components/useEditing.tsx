@@ -42,7 +42,7 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<unknown> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));
-      if (!editing.isChanged()) return null; // somebody else has made the same changes
+      if (!editing.isChanged()) return null; // nothing to save: another user has made the same changes
       try {
         return await send(editing.changes());
       } catch (error) {

@@ -6,8 +6,8 @@ import { Switch } from './Setting';
 import { WindowFrame } from './WindowFrame';
 import { t } from '../texts';
 
-// Draws what most windows have, once and out of sight, so that its code is compiled and its fonts are loaded
-// in advance.
+// Renders the components that most windows use, once and out of sight. So their code is compiled and the
+// fonts are loaded in advance.
 export function warmUp(): void {
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
@@ -34,7 +34,7 @@ export function warmUp(): void {
       </WindowFrame>,
     ),
   );
-  place.getBoundingClientRect(); // forces the browser to lay it out
+  place.getBoundingClientRect(); // forces the browser to calculate the layout
   root.unmount();
   place.remove();
 }

@@ -1,7 +1,7 @@
 import { formatNumber, locale, t, type TextKey } from '../texts';
 import type { ChannelInfo } from '../backend/info';
 
-// The backend sends some texts in German, whatever the language.
+// The backend sends some texts in German, whatever language the user has chosen.
 
 const channelKinds: Record<string, TextKey> = {
   Standard: 'info.defaultChannel',

@@ -52,14 +52,15 @@ export interface Feature {
   // the menu bar.
   menus?: {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or more people, never the user
-    // Menu entries for measures against these people, shown next to "Kick".
+    // Menu entries for measures against `people`, such as a ban. They are shown next to "Kick".
     against?: (server: Server, people: ClientNode[]) => MenuEntries;
-    // for music bots, instead of `people` and `against`
+    // Menu entries for a music bot. The menu of a bot has no entries from `people` and `against`.
     bot?: (server: Server, bot: ClientNode) => MenuEntries;
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
     server?: (server: Server) => MenuEntries;
     self?: (server: Server | null) => MenuEntries;
-    // In the menu bar, and also in the context menu of the server in the channel tree.
+    // Menu entries for administration. They are in the menu bar, and also in the context menu of the server
+    // in the channel tree.
     administration?: (server: Server | null) => MenuEntries;
     extras?: (server: Server | null) => MenuEntries;
     help?: (server: Server | null) => MenuEntries;
@@ -70,6 +71,7 @@ export interface Feature {
   // Returns warnings for a user who has just entered another channel. They tell what the people in that
   // channel can now see, such as the user's shared screen.
   goesAlong?: (server: Server) => string[];
-  // Called once, in the main window. For work that must not happen twice: every window gets every event.
+  // Called once, in the main window. Every window receives every event, so work that must not happen twice
+  // belongs here.
   start?: () => void;
 }

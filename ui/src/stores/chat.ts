@@ -81,9 +81,9 @@ export class Chat {
   // Texts that the user has written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
   readonly pictures = new Map<string, number>(); // number of pictures that wait to be sent, by conversation
-  readonly draftsRead = new Store(false); // unsent texts from before the page was loaded are restored
-  // Asks for the focus in the message field. It stays true until the field has the focus, since the server's
-  // tab may not be active yet.
+  readonly draftsRead = new Store(false); // true = drafts from before the page was loaded are restored
+  // True if the message field should get the focus. It stays true until the field has the focus, because the
+  // server's tab may not be active yet.
   readonly wantsToWrite = new Store(false);
   // The lines that were unread until the user opened their conversation or came back to the window.
   readonly justRead = new Store<Line[]>([]);
@@ -91,16 +91,16 @@ export class Chat {
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // The previous channel, if somebody has just moved the user out of it while its conversation was open. If
-  // the user was writing there, the message field of the new channel warns them. The message field also sets
-  // this to null.
+  // The user's previous channel, if somebody has just moved them to another one while the previous channel's
+  // conversation was open. If the user was writing there, the message field of the new channel warns them.
+  // The message field also resets this value to null.
   movedFrom: string | null = null;
   // The time when the user last jumped to a person by searching for their name. A message that the user
   // writes right after that may be meant only for this person.
   foundPersonAt = -Infinity;
   private withoutTab: string[] = [];
-  // The private conversations that the user has closed. If a message was still being sent, its conversation
-  // only opens again if sending fails.
+  // The private conversations that the user has closed. If a message was still being sent in one of them,
+  // this conversation only opens again if sending fails.
   private readonly closed = new Set<string>();
   private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
@@ -168,12 +168,12 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Whether a message must not open another private conversation, because the user has not looked at many
-  // others yet. Otherwise somebody could fill the window with tabs, by writing under ever new names. The
-  // event log shows the message instead.
-  // `isOwn` is true if the user has written the message, according to the server. The limit applies to such
-  // messages, too. A real one belongs to a conversation that is already open, so the server must have
-  // invented the others.
+  // Whether a message must not open another private conversation, because there are already too many that the
+  // user has not looked at. Otherwise somebody could fill the window with tabs, by writing under ever new
+  // names. The event log shows the message instead.
+  // `isOwn` is true if the server says that the user has written the message. These messages are limited,
+  // too. A real one belongs to a conversation that is already open, so the server must have invented the
+  // others.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -290,8 +290,9 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // This line must come after `open`. If the previous channel was deleted, `open` turns the unsent text in
-    // its message field into an undelivered message, and the channel keeps its tab.
+    // `open` must be called before this line. If the previous channel was deleted, `open` turns the unsent
+    // text in its message field into an undelivered message. Because of this message, the channel keeps its
+    // tab.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
@@ -456,8 +457,8 @@ export function follows(before: Line | undefined, line: Line): boolean {
   );
 }
 
-// Whether a line is this message. Ids are new after each login, so this compares the server's time, the
-// author and the text.
+// Whether a line of the conversation is this message. Messages get new ids after each login, so this function
+// compares the server's time, the author and the text.
 const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.kind === 'message' &&
   line.message.timestamp === timestamp &&

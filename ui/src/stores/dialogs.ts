@@ -6,8 +6,8 @@ import { Store } from './store';
 export interface DialogButton {
   label: string;
   kind?: 'primary' | 'danger';
-  // Runs on a click. The dialog closes when this function succeeds. If it fails, the dialog stays open and
-  // shows the error.
+  // Called when the user clicks the button. The dialog closes when this function succeeds. If it fails, the
+  // dialog stays open and shows the error.
   run?: (input: string) => unknown;
 }
 
@@ -65,7 +65,7 @@ export interface Notice {
   key: number;
   text: string;
   isFailure: boolean;
-  stays: boolean; // until the user answers or closes it
+  stays: boolean; // stays open until the user answers or closes it
   action?: { label: string; run: () => void };
 }
 

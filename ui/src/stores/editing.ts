@@ -50,8 +50,8 @@ function conflictsBetween(mine: object, theirs: object, path: string[] = []): Co
   });
 }
 
-// The names of two members that belong together. The first is a secret such as a password, which the page
-// never gets. The second tells whether it is set.
+// The names of two members of the form that belong together. The first member is a secret such as a password,
+// which the page never gets. The second member tells whether this secret is set.
 export type Secret<T> = [value: keyof T & string, isSet: keyof T & string];
 
 // A form for data that other users may change at the same time: only what the user has changed is ever sent.

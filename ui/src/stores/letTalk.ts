@@ -4,8 +4,8 @@ import { voice } from './voice';
 
 const answered = 60_000; // ms; after this time the user no longer expects an answer to their request to talk
 
-// ms; if the user gets the right to talk so soon after entering a channel, nobody has given it to them: they
-// have it because of the channel
+// Milliseconds. If the user gets the right to talk this soon after entering a channel, the channel is the
+// reason, and nobody has given them the right.
 const settling = 2_000;
 
 const asked = new WeakMap<Server, number>(); // when the user last asked for the right to talk, by server

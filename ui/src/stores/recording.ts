@@ -24,8 +24,8 @@ function tellServers(): void {
   told = new Set(isOn ? live.map(({ id }) => id) : []);
 }
 
-// Tells a server whether the user is recording. Some servers refuse to show it to others. If the channel tree
-// does not show it after 5 s, this function tries once more, and then warns the user.
+// Tells a server whether the user is recording. Some servers refuse to show the recording to others. If the
+// channel tree does not show it after 5 s, this function tries once more, and then warns the user.
 const patience = 5_000; // ms
 async function tellServer(id: string, isOn: boolean, isLast = false): Promise<void> {
   await request('connection:set-recording', { connectionId: id, recording: isOn });
@@ -105,8 +105,8 @@ export async function startRecording(): Promise<void> {
 
 export const stopRecording = (): Promise<void> => finish(false);
 
-// Pending while the recording is being stopped and the user is asked where to store it. A second click on
-// "stop" has no effect meanwhile.
+// This promise is pending while the program stops the recording and asks the user where to store it. A second
+// click on "stop" has no effect during that time.
 let ending: Promise<void> | null = null;
 const end = (work: () => Promise<void>): Promise<void> =>
   (ending ??= work().finally(() => void (ending = null)));
@@ -156,8 +156,8 @@ function askWhereTo(reason = ''): void {
     title: t('recording.waiting'),
     text: reason,
     isUnasked: true,
-    // If the user closes this dialog without an answer, it opens again. But while the recording is being
-    // stored, it stays closed. It then only opens again if storing fails.
+    // If the user closes this dialog without an answer, it opens again, unless the recording is being stored.
+    // In that case, it only opens again if storing fails.
     dismissed: () => run(isWaiting().then((waits) => void (waits && storing === 0 && askWhereTo(reason)))),
     buttons: [
       {

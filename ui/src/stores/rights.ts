@@ -22,8 +22,8 @@ const powerBy =
   (name) =>
     !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
 
-// Permissions that the server does not know are ignored. If it knows none of the permissions in `anyOf`, the
-// action is allowed.
+// Returns a function that tells whether the user has one of the permissions in `anyOf`. Permissions that the
+// server does not know are ignored. If it knows none of them, the action is allowed.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
   (...anyOf) => {
@@ -38,15 +38,15 @@ class Own {
   // By channel id: the user's permissions and channel group from their last visit.
   private inChannels = new Map<string, { may: May; group?: number }>();
   private channel = '';
-  private followed = new WeakSet<Server>(); // weak: the data of a closed tab is freed
+  private followed = new WeakSet<Server>(); // a weak set, so that the data of a closed tab is freed
   private movedAt = -Infinity;
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  // Whether the user had one of these permissions in another channel that they have visited. Channels that
-  // were deleted since are ignored. Channels where the user had another channel group are ignored, too,
-  // because the permission may have come from that group.
+  // Whether the user had one of these permissions when they last visited another channel. Deleted channels do
+  // not count. Channels where the user had another channel group do not count either, because the permission
+  // may have come from that group.
   mayElsewhere: May = (...anyOf) => {
     const tree = serverById(this.connectionId)?.tree;
     return [...this.inChannels].some(

@@ -3,7 +3,8 @@ let last = -pause;
 let waiting: (() => void)[] = [];
 
 // Throttling: events from servers redraw the window at most twenty times a second, however many arrive. The
-// first event is handled at once, those that follow closely all together, and all of them in their order.
+// first event is handled at once. Events that follow closely are collected, and handled together in their
+// order.
 export function runThrottled(take: () => void): void {
   const now = performance.now();
   if (waiting.length === 0 && now - last >= pause) {

@@ -39,7 +39,8 @@ interface TreePlace {
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
   treePlace: TreePlace | null = null; // scroll position from when the user left this server's tab
-  // channel where the user last saw each selected person
+  // The channel in which each selected person was last seen, by the id of the person's node in the channel
+  // tree.
   channelsAtSelection: ReadonlyMap<string, string> = new Map();
   // The row to which the tree has to scroll, set by `reveal`.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
@@ -68,9 +69,9 @@ export class Server {
     this.tree.self.subscribe(() => this.followMove());
   }
 
-  // Stores the state of the connection and its error text. If the text is like "banned for 10 minutes", it is
-  // changed to name the time when the ban ends. The time is calculated from `errorTime`, when the error
-  // occurred, because the backend may send the same error again much later.
+  // Stores the state of the connection and its error text. A text like "banned for 10 minutes" is changed, so
+  // that it names the time when the ban ends. This time is calculated from `errorTime`, the time of the
+  // error, because the backend may send the same error again much later.
   follow(state: ConnectionState, words: Words, errorTime?: number): void {
     this.status.change({ state, error: withEndOfBan(words, errorTime) });
   }
@@ -103,8 +104,8 @@ export class Server {
     return Boolean(knowsAll && channel.startsWith('ch-') && !this.tree.get(channel));
   }
 
-  // If a channel was deleted, the unsent draft for it is shown as an undelivered message. The draft for the
-  // user's own channel stays a draft: the user may still be writing, and the server will soon move them to
+  // Shows the unsent drafts for deleted channels as undelivered messages. But if the user's own channel was
+  // deleted, its draft stays a draft: the user may still be writing, and the server will soon move them to
   // another channel.
   giveUpDrafts(): void {
     for (const id of [...this.chat.drafts.keys()]) {
@@ -249,8 +250,8 @@ function followHistory(server: Server): void {
   look();
 }
 
-// Makes server data comparable. The time online changes every second, but no view shows the seconds, so they
-// are removed.
+// Turns the data about a server into a text, which can be compared with an earlier one to find changes. The
+// seconds of the time online are removed, because they change all the time and no view shows them.
 const toTheMinute = (info: ServerInfo | null): string =>
   JSON.stringify(info && { ...info, onlineSince: info.onlineSince?.replace(/\d+\D*$/, '') });
 

@@ -15,10 +15,10 @@ export function colorScheme(
   return id ? ofTheme : chosen;
 }
 
-// Whether a theme loads pictures from the web. The content security policy blocks normal web addresses in
-// themes. But "kq-picture:" and "fnm-catalog-img:" addresses are allowed, and the backend loads these
-// pictures from the web. So this function searches the theme for them. A theme could hide them with CSS
-// escapes or line breaks, which are resolved first.
+// Whether a theme loads pictures from the web. Normal web addresses do not matter, because the content
+// security policy blocks them in themes. But the backend loads pictures from the web for addresses that begin
+// with "kq-picture:" or "fnm-catalog-img:". So this function searches the theme for these. CSS escapes or
+// line breaks could hide them, so they are resolved first.
 export function asksForOutsidePictures(css: string): boolean {
   const plain = css
     .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>
@@ -32,8 +32,9 @@ function pauseTheme(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
-  // While a security question is open, the theme is off, and some code may have read the default colours. Now
-  // the theme is on again. This notifies that code, so that it reads the theme's colours.
+  // The theme is off while a security question is open, and some code may have read the default colours
+  // during that time. Now the theme is on again. This call notifies that code, so that it reads the theme's
+  // colours.
   if (!hasSecurityQuestion()) theme.change({});
 }
 

@@ -46,8 +46,8 @@ export class Transfers {
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
     // When the user starts a transfer, `carryOut` adds a temporary entry to the list. The backend's first
-    // event about this transfer replaces that entry. If the answer to the request came before the event, the
-    // temporary entry may already show an error.
+    // event about this transfer replaces the temporary entry. That entry may already show an error, if the
+    // answer to the request came before the event.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
@@ -145,8 +145,9 @@ export function followTransfers(ended: TellEnd): void {
   noticeEnds(ended);
 }
 
-// The progress of all transfers together; `share` is from 0 to 1. `passed` has the bytes of the finished
-// ones, so that the progress does not jump back.
+// The progress of all transfers together; `share` is from 0 to 1. `passed` is the number of bytes in the
+// finished transfers. They are included, so that the progress does not jump back when a transfer has
+// finished.
 export function summary(
   list: Transfer[],
   passed: number,

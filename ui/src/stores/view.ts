@@ -20,8 +20,8 @@ let started = false;
 export function startView(): void {
   if (started) return;
   started = true;
-  // The tree's window tells whether the channel tree is popped out. The stored value may be from an earlier
-  // session.
+  // Whether the channel tree is in its own window at the moment. The stored value may be from an earlier
+  // session, so it is replaced by this one.
   const treeIsOut = ({ open }: { open: boolean }) => view.change({ channelTreePoppedOut: open });
   onEvent('app:on-view-preferences-changed', (now) =>
     view.change({ ...now, channelTreePoppedOut: view.get().channelTreePoppedOut }),

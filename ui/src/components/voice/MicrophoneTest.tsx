@@ -100,7 +100,7 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
       const now = performance.now();
       if (now - changed.current > 500) setHeard(judge.current(level, now));
     });
-    // A hidden window needs no level.
+    // The level of the microphone is only measured while the window is visible.
     const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));
     follow();
     document.addEventListener('visibilitychange', follow);

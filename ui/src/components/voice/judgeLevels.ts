@@ -3,8 +3,8 @@ export type Heard = 'nothing' | 'hardly' | 'well';
 // Speech rises and falls. If a voice only just reaches the threshold from which others hear it, they miss
 // most of the words.
 const margin = 15;
-// ms after others hear the user for the first time; if the user was never loud enough until then, the result
-// is "hardly"
+// Milliseconds. If the user is never loud enough within this time after others first hear them, the result is
+// "hardly".
 const patience = 3000;
 
 // Returns a function that takes each level of the microphone and tells how well others hear the user. `line`

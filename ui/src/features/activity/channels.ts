@@ -10,6 +10,6 @@ declare module '../../backend/channels' {
   interface Requests {
     'activity:get-settings': [null, ActivitySettings];
     'activity:set-settings': [Partial<ActivitySettings>, null];
-    'activity:get-current': [null, Activity | null]; // what the others see
+    'activity:get-current': [null, Activity | null]; // the activity that other users see
   }
 }

@@ -132,8 +132,8 @@ function BanList({ server }: { server: Server }) {
           }
         } catch (error) {
           if (done === 0) throw error;
-          // The server has saved some of the bans before the error, and they have new ids now. The dialog
-          // still has the old ids, so it could not save these bans again. So the dialog closes, and a notice
+          // Some of the bans were saved before the error, and the server has given them new ids. The dialog
+          // only knows the old ids, so it could not save these bans again. So the dialog closes, and a notice
           // shows the error.
           showFailure(errorText(error));
         } finally {

@@ -71,8 +71,8 @@ function PrivilegeKeys({ server }: { server: Server }) {
     run(navigator.clipboard.writeText(token).then(() => showNotice(t('privilegeKey.copied'))));
   const edit = async ({ token, description }: PrivilegeKey) => {
     const of = { ...onServer(server), token };
-    // Older servers cannot list the actions of a key. Their keys have only one, which the table already
-    // shows.
+    // Older servers cannot list the groups and rights that a privilege key gives. Their keys give only one,
+    // which the table already shows.
     const actions = await request('connection:get-privilege-key-actions', of).catch(() => []);
     const hasSeveral = actions.length > 1;
     const gone = new Store<number[]>([]);
@@ -87,7 +87,8 @@ function PrivilegeKeys({ server }: { server: Server }) {
           label: t('common.save'),
           kind: 'primary',
           run: async (now) => {
-            // An unchanged description is not sent, because somebody else may have changed it meanwhile.
+            // The description of the key is only sent if the user has changed it. Otherwise it could
+            // overwrite another user's change.
             const changes = { ...(now !== description && { description: now }), deleteActionIds: gone.get() };
             await request('connection:edit-privilege-key', { ...of, ...changes });
             quietly(reload());

@@ -15,8 +15,8 @@ import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
 
-// Preselected when the user bans people who are online: the ban applies to their identity, address and
-// device, because the server knows all three.
+// The default values of the dialog for banning people who are online. The ban applies to their identity,
+// address and device, because the server knows all three.
 const firstWish = {
   banUid: true,
   banIp: true,
@@ -116,7 +116,7 @@ async function banPerson(server: Server, who: PersonRef, wish: Wish): Promise<Ba
   }
 }
 
-// Tells the user what could not be banned, such as the address, because the server did not know it.
+// Tells the user which bans are missing, for example because the server did not know a person's address.
 function tellMissing(results: [string, BanResult][]): void {
   const groups = new Map<string, string[]>();
   for (const [name, { banned, missing }] of results) {

@@ -27,9 +27,9 @@ export function groupBans(bans: Ban[]): BanGroup[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    // If the user has banned several people at once, only the kind of these bans differs: identity, address,
-    // device or name. The bans of one person are always created in the same order of kinds. So a ban that
-    // does not fit into this order belongs to the next person.
+    // If several people were banned at once, their bans only differ in their kind: identity, address, device
+    // or name. The bans of each person were created in the same order of kinds. So where this order begins
+    // again, the bans of the next person begin.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);

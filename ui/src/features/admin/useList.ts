@@ -14,7 +14,7 @@ export interface List<Row> {
 export function useList<Row>(
   server: Server,
   read: (of: { connectionId: string }) => Promise<Row[]>,
-  wish?: unknown, // a new value requests the list again
+  wish?: unknown, // when this value changes, the list is loaded again
 ): List<Row> {
   const [rows, setRows] = useState<Row[] | null>(null);
   const [failure, setFailure] = useState('');
@@ -38,7 +38,7 @@ export function useList<Row>(
   return { rows, failure, reload };
 }
 
-const pause = 30_000; // milliseconds
+const pause = 30_000; // milliseconds between two requests while the list is visible
 
 // For short lists that other users may change, and for which the server sends no events. The list is loaded
 // again when the window gets the focus, and every 30 s while it is visible.

@@ -63,7 +63,8 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      // when the bot appears or disappears, the tabs are created again, and the first one is open
+      // The window has other tabs when the bot is there. So when the bot appears or disappears, the new `key`
+      // makes React create all tabs again, and the first one is open.
       key={bot ? 'bot' : 'none'}
       label={t('form.groups')}
       tabs={

@@ -54,8 +54,8 @@ export function PlaylistPermissions({ server, playlists, own, nameOf, failure }:
 
 const everybody = 0;
 
-// Resolves when the latest change is stored. The next change waits for it, even if the user has selected
-// another playlist in the meantime.
+// Resolves when the latest change of a permission is stored. The next change waits for it, even if the user
+// has selected another playlist in the meantime.
 let lastChange: Promise<unknown> = Promise.resolve();
 
 function Permissions({ server, playlistId }: { server: Server; playlistId: number }) {
@@ -99,8 +99,8 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     setValues(undefined);
     const readSoon = () => void lastChange.then(() => (isWanted ? read(person) : undefined));
     readSoon();
-    // Loads the values again after a new login. The page may still show a change that has never reached the
-    // server.
+    // Loads the permissions again after a new login, because the page may still show a change that has never
+    // reached the server.
     const end = onLogin((connectionId) => connectionId === server.id && readSoon());
     return () => {
       isWanted = false;
@@ -135,8 +135,8 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   };
   const change = (permission: string, value: number | undefined) => {
     let mine = 0;
-    // Shows the new value at once, before the server has answered. But if the user has already selected
-    // another person, the page shows that person's values, and these must not change.
+    // Shows the new value of the permission at once, before the server has answered. If the user has already
+    // selected another person, nothing changes, because the page shows that person's values.
     if (shown.current === person) {
       mine = ++asked.current; // ignores answers to earlier requests, which do not contain this change
       setValues((now) => {

@@ -18,7 +18,7 @@ export interface BotState {
   clientId: number;
   botDatabaseId: number;
   playlistId: number; // 0 = none
-  replayIndex: number; // the position in the song; milliseconds, like the two below
+  replayIndex: number; // position in the song, in ms; `bufferedIndex` and `maxIndex` are in ms, too
   bufferedIndex: number;
   maxIndex: number; // the length of the song; 0 = unknown, or there is no song
   seekable: boolean;

@@ -72,7 +72,7 @@ test('the position of a song runs on between two reports, stops in a pause, and 
   const seconds = () => Math.round(player.position() / 1000);
   await vi.advanceTimersByTimeAsync(5000);
   expect(seconds()).toBe(15);
-  told.replayIndex = 15_000; // the server reports the position of a second ago
+  told.replayIndex = 15_000; // a late report: the position of a second ago
   await vi.advanceTimersByTimeAsync(1000);
   expect(seconds()).toBe(16);
   told.replayIndex = 40_000;

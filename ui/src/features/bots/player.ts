@@ -11,8 +11,8 @@ const patience = 5000; // milliseconds between two requests to the server while 
 // Values that change all the time while a song plays. They do not update `bot`, or the page would be drawn
 // again each time. The page gets the position from `position()`.
 const moving = new Set<keyof BotState>(['replayIndex', 'bufferedIndex']);
-// Milliseconds. Reports from the server may be late. If the difference to the shown position is smaller than
-// this, the position is not corrected, so that it does not jump.
+// Milliseconds. Reports from the server may be late. So the position that the page shows is only corrected if
+// it differs by more than this. Otherwise it would jump.
 const isNear = 1500;
 
 export const isPlaying = (bot: BotState | null | undefined): boolean => bot?.playerState === 2;

@@ -72,7 +72,7 @@ function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
           name="theme"
           checked={isActive}
           onChange={() => choose(id)}
-          // a click on the theme that is already active loads its changed files
+          // a click on the active theme loads it again, because its files may have changed
           onClick={() => isActive && choose(id)}
         />
         <bdi>{name}</bdi>

@@ -78,8 +78,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   function onDragOver(event: DragEvent): void {
     if (!event.dataTransfer.types.includes('Files')) return;
     event.preventDefault(); // otherwise the browser handles the dropped file itself
-    // A file dropped on a folder would be uploaded beside that folder, not into it. So the pointer shows that
-    // it cannot be dropped there.
+    // If the user dropped a file on a folder in the list, it would be uploaded beside that folder, not into
+    // it. So folders accept no files, and the pointer shows that.
     const isOnFolder = (event.target as Element).closest('[role=row]')?.querySelector('.directory');
     setTarget(!isOnFolder);
     if (isOnFolder) event.dataTransfer.dropEffect = 'none';

@@ -21,7 +21,7 @@ import { moved, without } from './badges';
 // Lets the user choose which of their badges others see, and in which order.
 export function BadgeCards() {
   const [badges, setBadges] = useState<Badges | null>(null);
-  const [wish, setWish] = useState<Badge[] | null>(null); // not confirmed by the forum yet
+  const [wish, setWish] = useState<Badge[] | null>(null); // the user's choice until the forum confirms it
   const [failure, setFailure] = useState('');
   const read = () => quietly(request('forum:get-badges-state').then(setBadges));
   useEffect(() => {
@@ -109,9 +109,9 @@ interface ChosenBadgesProps {
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // When the user moves a badge with a button, its row moves, and the button loses the focus. These are the
-  // names of the buttons that may get the focus then: first the clicked button, and if it is disabled now,
-  // the button for the other direction.
+  // The names of the buttons that may get the focus after the user has moved a badge with a button. The row
+  // of the badge moves, so the clicked button loses the focus. It gets the focus back, unless it is disabled
+  // now. Then the button for the other direction gets the focus.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

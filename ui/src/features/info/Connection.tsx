@@ -47,7 +47,7 @@ export const AllFigures = ({ children }: { children: ReactNode }) => (
 interface CurvesProps {
   ping: number[];
   loss: number[];
-  deviation?: number; // of the ping, in milliseconds
+  deviation?: number; // how much the ping varies, in milliseconds
 }
 
 export function Curves({ ping, loss, deviation = 0 }: CurvesProps) {

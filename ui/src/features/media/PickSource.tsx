@@ -66,9 +66,9 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // After somebody has moved the user to another channel, the first click only shows an error with the name
-    // of that channel. One second later, a new click shares with the people in that channel. Because of this
-    // pause, a double click shares nothing.
+    // If somebody has moved the user to another channel, a click shares nothing at first, and only shows an
+    // error with the name of that channel. One second later, a new click shares with the people in that
+    // channel. Because of this pause, a double click shares nothing.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -84,9 +84,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  // One click on a choice starts to share it, so all choices are disabled for the first second. A theme can
-  // move the button that opens this dialog to any place. So the user may have double-clicked that button by
-  // mistake.
+  // All choices are disabled for the first second, because a single click starts to share. A theme can move
+  // the button that opens this dialog to any place. So a double click on that button could also hit a choice.
   const canBeRead = useCanBeRead(true, !!sources);
 
   // Loads the names of the sources first, and then the thumbnails, which take longer. This runs again when
@@ -103,12 +102,11 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   // windows. So the shared picture is frozen while the list is visible.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // This dialog shows thumbnails of all windows, so the picture of a shared screen is frozen while they are
-  // visible. But the picture must continue while the user works in another window. So when this window loses
-  // the focus, the thumbnails are removed. They are loaded again later.
-  // The picture continues two animation frames after that, when the thumbnails have disappeared from the
-  // screen. A minimised window gets no animation frames, so the picture stays frozen until the window is
-  // restored. Otherwise viewers would see the old thumbnails for a moment.
+  // While this dialog shows thumbnails of all windows, the picture of a shared screen is frozen, so that
+  // viewers do not see them. But when this window loses the focus, the user works in another window, and the
+  // picture has to continue. So the thumbnails are removed, and the picture continues two animation frames
+  // later, when they have disappeared from the screen. A minimised window gets no animation frames. The
+  // picture then stays frozen until the window is restored.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -173,7 +171,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            disabled={busy} // a share that is starting would ignore the change
+            disabled={busy} // while a share is starting, it ignores this switch
             onChange={setSound}
           />
           <p>{t('media.pick')}</p>

@@ -15,8 +15,8 @@ import { StreamView } from './StreamView';
 import { leave, setPoppedOut, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
-// Identifies what a person shares, such as their screen. Unlike `keyOf`, this key stays the same if the
-// person stops sharing and starts again.
+// Identifies a stream by the person who shares it, and by its type: camera or screen. Unlike the key from
+// `keyOf`, this key stays the same if the person stops sharing and starts again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
 // What others in the channel share: a row for each stream, and the pictures of the streams that the user
@@ -133,8 +133,8 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
   const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
-  // Whether the first click of a double click was on this picture. A double click on "Watch" begins on the
-  // button, and must not start full screen.
+  // Whether the first click of a double click was on this picture. Only then the double click starts full
+  // screen. If the user double-clicks "Watch", only the second click can be on the picture.
   const isPressed = useRef(false);
   const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);

@@ -39,7 +39,8 @@ export interface Capture {
   end: () => void;
 }
 
-// The workers that capture a whole screen. People who watch a whole screen can also see our own windows.
+// The workers that capture a whole screen, and not just one window. On a whole screen, the viewers also see
+// this program's windows, so `holdScreens` can freeze these pictures.
 const screens = new Set<Worker>();
 export const showsScreen = (): boolean => screens.size > 0;
 let holds = 0;

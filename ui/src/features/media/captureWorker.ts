@@ -19,10 +19,10 @@ const colorSpace: VideoColorSpaceInit = {
   transfer: 'iec61966-2-1',
   fullRange: false,
 };
-// When a picture does not change, it is sent several times. The first repeats come quickly, because the
-// picture may be blurred after fast changes. Then there is one repeat a second, for new viewers. Later
-// repeats are rarer, to save processor time. But the pause must stay below 3 s: after that, viewers request a
-// complete new picture, which costs more and is less sharp.
+// If the picture does not change, the last one is sent again and again, with growing pauses. The first
+// repeats come quickly, because the picture may be blurred after fast changes. The next ones come once a
+// second, for new viewers. Later repeats are rarer, to save processor time. But the pause must stay below 3
+// s: after that, viewers request a complete new picture, which costs more and is less sharp.
 const mostSoon = 10;
 const soon = 100; // ms
 const pauses = [1000, 1000, 1000, 1000];
@@ -74,7 +74,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   };
   rest = (isResting) => {
     if (isResting) {
-      // `rest(true)` may be called twice, but there must be only one timer
+      // a second call of `rest(true)` must not start a second timer
       resting ??= setInterval(() => confirm(1), 1000);
       return;
     }
@@ -107,9 +107,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // Freezes the picture for the viewers, or ends the freeze. During a freeze, only the newest picture is
-  // stored. It may still show what the viewers must not see. So when the freeze ends, `goOn` waits up to 3 s
-  // for a newer picture.
+  // Freezes the picture for the viewers, or ends the freeze. During a freeze, new pictures are not sent, and
+  // only the newest one is stored. When the freeze ends, this picture may still show what the viewers must
+  // not see. So `goOn` waits up to 3 s for a newer one.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;
@@ -188,8 +188,8 @@ function shrink(picture: Picture): Picture {
   return { ...picture, content, codedWidth, codedHeight };
 }
 
-// Changes every 64th pixel a little, which nobody can see. The encoder skips a picture without any change,
-// even if the last one was sent blurred.
+// Changes every 64th pixel so little that nobody can see it. The encoder skips a picture that is the same as
+// the last one, even if it has sent the last one blurred.
 function touch({ content, codedWidth: width, codedHeight: height }: Picture): void {
   for (let y = 0; y < height; y += 8) for (let i = y * width; i < (y + 1) * width; i += 8) content[i]! ^= 1;
 }

@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // true = the picture may exceed one of the limits `maxWidth` and `maxHeight`
+        oneSide: boolean; // only the width or the height has to be within its limit, not both
         fps: number;
         audio: boolean;
       }>,

@@ -10,7 +10,8 @@ const mostPatience = 8;
 
 // Keeps up the frame rate of `sender` until the returned function is called.
 export function keepFrameRate(sender: RTCRtpSender): () => void {
-  // Both count checks in a row: `limited` those with a lowered frame rate, `free` those with the full one.
+  // The number of checks in a row that found a lowered frame rate (`limited`) or the full frame rate
+  // (`free`).
   let [limited, free] = [0, 0];
   let patience = 1;
   let before: MediaStreamTrack | null = null;

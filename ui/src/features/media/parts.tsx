@@ -19,7 +19,7 @@ function AboveChat({ server }: Slots['aboveChat']) {
     return () => server.isWatching.set(false);
   }, [server, isWatching || hasJoined]);
   // The list of streams is above the chat, so the chat moves when the list appears or disappears. While the
-  // user moves the pointer over this part of the window, the list does not change. Otherwise the next click
+  // user moves the pointer over the chat or the list, the list does not change. Otherwise the next click
   // could hit the wrong place.
   const count = useStore(watched, (all) => all.filter((each) => each.server === server).length);
   const { rows, onPointerMove } = useCalmRows(useStore(broadcastsOf(server)), `${server.id} ${count}`);

@@ -25,9 +25,9 @@ export function playSound(server: Server, track: MediaStreamTrack): PlayedSound 
 
   const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
   // The worker sends a message when no more sound arrives, for example because the desktop's sound server was
-  // restarted. The audio element then has to play the track again. But while the sound server hangs, that
-  // would block the page. So this waits for `enumerateDevices`, which does not block and only answers when
-  // the sound server works again.
+  // restarted. The audio element then has to play the track again. But if the sound server hangs, playing
+  // would block the page. So this function first waits for `enumerateDevices`. That call does not block the
+  // page, and only answers when the sound server works again.
   let isAsking = false;
   worker.onmessage = async () => {
     if (isAsking) return;

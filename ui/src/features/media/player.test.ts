@@ -81,7 +81,8 @@ function play(loading = 0, end = () => Infinity) {
 
 const position = () => together.get()[0]!.position;
 const ahead = (player: { now: () => number }) => player.now() - timeNow(position());
-// Ana is the leader. She starts at the position `from` and reports her position regularly.
+// Simulates Ana as the leader of the video. Her player starts at the position `from`, and she reports its
+// position every 4 s.
 let telling = 0 as unknown as NodeJS.Timeout;
 function follow(from: number, guestControl = false) {
   clearInterval(telling);

@@ -40,8 +40,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let orderedAt = -patience;
   let place = 0; // s in the video, also while it loads
   let isJumping = false;
-  // After a jump in the video, the player needs this many seconds to load. So it jumps ahead by the same
-  // time, and is not late when it continues.
+  // The number of seconds that the player needs to load after a jump in the video. The player jumps ahead by
+  // the same time. So it is not late when it continues.
   let delay = 0;
   let failedJumps = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
@@ -103,9 +103,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // A player that has just been loaded jumps to the common position. This is needed if somebody else is the
-    // leader, or if the user is the leader and has reloaded the page. But if the user has just started the
-    // video, the common position is taken from the player.
+    // The first report of a player that has just been loaded. The player jumps to the common position if
+    // somebody else is the leader, or if the user is the leader and has reloaded the page. But if the user
+    // has just started the video, the common position is taken from the player.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
@@ -128,8 +128,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** failedJumps) {
-      // The player did not reach the common position, so it is told to jump again. The wait doubles with each
-      // failed jump, because some jumps always fail: in a live video, those beyond its end.
+      // The player did not reach the common position, so it is told to jump again. Some jumps always fail,
+      // for example those beyond the end of a live video. So the wait doubles with each failed jump.
       failedJumps++;
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);

@@ -10,7 +10,7 @@ export type Track = 'screen' | 'screen-sound' | 'camera';
 
 export interface Quality {
   bitrate: number;
-  // what the track keeps if the bandwidth is too low: its picture size or its frame rate
+  // what stays the same if the bandwidth is too low: the size of the pictures or the frame rate
   keeps: 'size' | 'motion';
 }
 
@@ -51,8 +51,8 @@ export class Session {
   private stallTimer = 0; // timer: when it ends, the stalled connection is closed
 
   // `lost` is called when the WebRTC connection fails although the server is still connected. `ready`
-  // resolves when the server has reset the previous WebRTC session, if there was one. This session sends
-  // nothing before that.
+  // resolves when the server has reset the previous WebRTC session, if there was one. The new session sends
+  // nothing before `ready` has resolved.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
@@ -127,8 +127,8 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      // The browser has refused the new quality. The track now counts as resting, which means that it has no
-      // viewers. So the next viewer causes another attempt.
+      // The browser has refused the new quality. So the track is marked as resting, as if it had no viewers.
+      // The next viewer then causes another attempt.
       this.resting.add(name);
       throw error;
     }
@@ -169,7 +169,7 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // a call of `sendTracks` that was still waiting may have started the tracks again
+      rest(); // once more, because a waiting call of `sendTracks` may have started the tracks again
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
@@ -203,8 +203,8 @@ export class Session {
     });
   }
 
-  // Calls `retireTooLarge` several times, 5 s apart. Large pictures may still arrive after the user has left a
-  // stream.
+  // Calls `retireTooLarge` every 5 s, `looks` times in all, because large pictures may still arrive after the
+  // user has left a stream.
   private retireLater(looks: number): void {
     if (looks === 0) return;
     window.setTimeout(() => {

@@ -53,8 +53,8 @@ test('nothing but the id of the video is taken from an address', () => {
 
 test('only the leader controls the video, and others if the leader allows it', async () => {
   hear(server, { type: 'control', payload: { ...video(first), followingId: 3 } }, ana);
-  // Ana reports that she follows another person's video. Only the leader of a video can start it for others,
-  // so the user sees no video.
+  // Ana reports a video, but somebody else is its leader. Only the leader can start a video for others, so
+  // the user sees no video.
   expect(together.get()).toEqual([]);
   hear(server, { type: 'update-status', payload: { ...video(first), followingId: 2 } }, ana);
   expect(together.get()).toMatchObject([{ video: first, hasJoined: false, leader: { name: 'Ana' } }]);

@@ -29,8 +29,8 @@ export interface Together {
   hasJoined: boolean; // nothing is loaded from the video site until the user joins
   guestsMay: boolean; // the others may pause it, jump in it and choose another one
   position: Position;
-  // When the video began or the connection came back, by `performance.now()`. Infinity = the connection is
-  // lost.
+  // When the video began, or when the lost connection came back, as a time of `performance.now()`. Infinity =
+  // the connection is lost at the moment.
   since: number;
 }
 
@@ -39,7 +39,7 @@ export const togetherOn = (server: Server) => together.get().find((each) => each
 
 const reportEvery = 4000; // ms
 const soon = 1000; // ms; people who enter the channel are told about the video after this delay
-const sameMoment = 5000; // ms; if two people start a video within this time, one of the videos wins
+const sameMoment = 5000; // ms; two videos that start within this time count as started at the same moment
 const patience = 30_000; // ms to wait for the leader after a lost connection
 
 export const timeNow = ({ isPlaying, time, at }: Position): number =>
@@ -81,9 +81,9 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// Returns the channel in which a person is. undefined = the person is not on the server, or has reconnected
-// and got a new client number. After a reconnect, the video only continues if the person reports it again,
-// because they may have ended it in the meantime.
+// Returns the channel in which a person is. undefined = the person is offline, or has reconnected and got a
+// new client number. In the second case, the video only continues if the person reports it again, because
+// they may have ended it in the meantime.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
   return known?.meta.uid === uniqueId ? known.parentId : undefined;
@@ -99,8 +99,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  // The user has left the channel in which people watch the video. The others see that without a message. A
-  // message would also go to the people in the new channel.
+  // The user has left the channel in which people watch the video. No message is sent: the others see it
+  // without one, and the message would also go to the people in the new channel.
   if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {

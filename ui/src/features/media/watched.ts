@@ -66,8 +66,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // Ignores the error if the user has stopped watching the stream, or if a new WebRTC session has already
-    // requested the stream again.
+    // The failure of the request does not matter if the user has stopped watching the stream, or if a new
+    // WebRTC session has already requested the stream again.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));

@@ -60,7 +60,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   const [search, setSearch] = useState('');
   // The user's changes that the server has not confirmed yet. They are shown at once.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
-  const last = useRef(Promise.resolve()); // changes run one after the other
+  const last = useRef(Promise.resolve()); // the latest change; the next one waits for it
   const declined = useRef(0); // id of the group for which the user has just cancelled the dialog
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
@@ -77,8 +77,8 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
     setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
     declined.current = 0;
     const change = last.current.then(async () => {
-      // After a double click, this runs twice. If the user has cancelled the dialog of the first click, the
-      // second click must not open it again.
+      // If the user double-clicks a group, this function runs twice. If they have cancelled the dialog of the
+      // first click, the second click must not open the dialog again.
       if (declined.current === group.id) return;
       if (await setMembers(server, people, group, isMember, before)) return;
       declined.current = group.id;

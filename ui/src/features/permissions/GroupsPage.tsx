@@ -56,9 +56,9 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const failure = useStore(values.held, (held) => held?.failure);
   useEffect(() => {
     if (isOpening) return;
-    // Reloads the list of groups, because another administrator may have deleted one. The server sends no
-    // event for that. But the permissions of a deleted group cannot be loaded, so this effect also runs when
-    // `failure` changes.
+    // Reloads the list of groups, now and whenever the window gets the focus. Another administrator may have
+    // deleted a group, and the server sends no event for that. The permissions of a deleted group cannot be
+    // loaded, so the list is also reloaded when `failure` changes.
     const read = () => quietly(readGroups(server.id, target, true));
     read();
     window.addEventListener('focus', read);

@@ -6,9 +6,9 @@ interface IconCellProps {
   label: string;
   connectionId: string;
   value: number | undefined;
-  // Called when the user clicks the icon. Returns the function that saves the new icon once the user has
-  // chosen it. This function belongs to the group or person that was selected at the click, even if the user
-  // selects another one in the meantime.
+  // Called when the user clicks the icon. Returns a function that saves the icon that the user then chooses.
+  // The icon is saved for the group or person that was selected at the click, even if the user selects
+  // another one in the meantime.
   open: () => (value: number) => void;
 }
 

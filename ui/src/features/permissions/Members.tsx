@@ -50,7 +50,7 @@ export function Members({ server, group }: MembersProps) {
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
-  // Moves the focus to the search field. The clicked button has disappeared with its row.
+  // Moves the focus to the search field, because the clicked button has disappeared together with its row.
   const goOn = () => box.current?.querySelector('input')?.focus();
   const isMember = ({ uniqueId, clientDatabaseId }: Pick<Person, 'uniqueId' | 'clientDatabaseId'>) =>
     members?.some(

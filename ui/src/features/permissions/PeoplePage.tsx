@@ -102,7 +102,7 @@ const other = 'other';
 interface PersonValuesProps {
   editing: Editing;
   person: Person & { clientDatabaseId: number };
-  twinId: string; // the unique id if another person has a similar name, else ''
+  twinId: string; // the person's unique id if somebody else has a similar name, otherwise ''
 }
 
 function PersonValues({ editing, person, twinId }: PersonValuesProps) {
@@ -116,8 +116,8 @@ function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   const channelName = useRef<string>(undefined);
   if (channel) channelName.current = channel.name;
   const { clientDatabaseId, name } = person;
-  // A person's permissions differ between channels. This uses the channel that the user has selected, else
-  // the person's current channel, else the first channel.
+  // A person can have different permissions in each channel. The page shows those in the channel that the
+  // user has selected. If none is selected, it uses the person's current channel, or else the first channel.
   const login = person.uniqueId ? server.tree.clientByUid(person.uniqueId) : undefined;
   const there = useNode(server.tree, login?.id ?? '');
   const channelId = scope || (there?.parentId ?? person.channelId) || channels[0]?.id;
@@ -181,7 +181,7 @@ function useEffective(
   }>();
   const of = `${clientDatabaseId} ${channel}`;
   const [visits, setVisits] = useState(0);
-  useOnFocus(() => setVisits((count) => count + 1)); // also runs when the page opens, for the first request
+  useOnFocus(() => setVisits((count) => count + 1)); // causes a request, also when the page opens
   useEffect(() => {
     if (visits === 0) return;
     let isWanted = true;

@@ -125,7 +125,7 @@ export function SearchField({ label, value, onChange, autoFocus, onEnter }: Sear
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && onEnter) {
-          event.preventDefault(); // otherwise Enter also presses a button that gets the focus now
+          event.preventDefault(); // otherwise Enter would also press a button that `onEnter` focuses
           if (!isHeld(event.nativeEvent)) onEnter();
         }
         if (event.key !== 'Escape' || !value) return;

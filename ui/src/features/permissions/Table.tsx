@@ -32,8 +32,8 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
-    // The key of a row is its position in the table. So after a search, React reuses the existing rows, which
-    // is much faster than creating new ones. `getItemKey` must be a new function each time the table is
+    // React identifies each row by its position in the table. So after a search, it reuses the existing rows,
+    // which is much faster than creating new ones. `getItemKey` must be a new function each time the table is
     // rendered. Otherwise the virtualizer would keep the heights of the previous rows.
     getItemKey: (i) => i,
     overscan: useStore(isFirstRender) ? 0 : 2,
@@ -134,8 +134,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
               key={each}
               role="checkbox"
               aria-checked={value !== undefined && (value !== 0) === (each !== 0)}
-              // A click on the selected button removes the value. The second click of a double click is
-              // ignored, because it would remove the value that the first click has set.
+              // If "yes" or "no" is already selected, a click on it removes the value. The second click of a
+              // double click is ignored, because it would remove the value that the first click has set.
               onClick={({ detail }) =>
                 detail < 2 &&
                 setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)

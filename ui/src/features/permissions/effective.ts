@@ -26,8 +26,8 @@ const sourceOf = ({ type, id1, id2, value, negated, skip }: PermissionSource): S
   return kind ? { kind, groupId, value: value ?? 0, negated, skip } : null;
 };
 
-// Combines the values of several server groups: the highest value wins. But if some of them are negated, only
-// those count, and the lowest one wins.
+// Combines the values that several server groups set for the same permission: the highest value wins. But if
+// some values are marked as negated, only those count, and the lowest of them wins.
 function ofGroups(groups: Source[]): Source | undefined {
   const negated = groups.filter((group) => group.negated);
   const [first, ...others] = negated.length > 0 ? negated : groups;

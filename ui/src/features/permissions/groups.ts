@@ -44,7 +44,8 @@ function listen(): void {
   onEvent('permissions:on-groups-changed', ({ connectionId, target }) =>
     known.get(keyOf(connectionId, target))?.readAgain(),
   );
-  // The list is cleared before each connection, because another server has other groups with the same ids.
+  // Clears the list of groups before each connection, because another server has other groups with the same
+  // ids.
   onEvent('connection:on-state-changed', ({ connectionId, state }) => {
     if (state === 'connecting') both(connectionId).forEach((its) => its?.groups.set(null));
   });

@@ -28,7 +28,7 @@ export function riskOfGroup(name: string, permissions: string[]): string | undef
 export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
   const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    // The user has no right to see the group's permissions, so the program cannot warn them.
+    // Without the right to see the group's permissions, the program cannot warn the user about them.
     if (errorKind(error) === 'not-allowed') return [];
     throw error;
   });

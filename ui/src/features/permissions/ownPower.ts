@@ -38,8 +38,8 @@ export function losesOwnPower(
   const gives = powerOfValue(before) >= now;
   const isLess = powerOfValue(after) < now;
   // A lower value in one server group may not take any power from the user, because the highest value of all
-  // their server groups counts. But a negated value always has an effect, and so has a value outside of
-  // server groups.
+  // their server groups counts. But a value that is marked as negated always has an effect, because it
+  // overrides the values that are not. A value outside of server groups always has an effect, too.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }
@@ -48,8 +48,8 @@ const isFrom = ({ type, id1, id2 }: PermissionSource, subject: Subject): boolean
   sourceKinds[type] === subject.kind &&
   (!('groupId' in subject) || subject.groupId === (subject.kind === 'server-group' ? id1 : id2));
 
-// Users can only change a permission if they have a grant for it, for example from a group. Returns true if
-// the change removes the user's only grant for the permission.
+// A grant is the right to change a permission. Users get it from a group, for example. Returns true if the
+// change removes the user's only grant for the permission.
 export const isLastGrant = (
   { holder: { subject }, before, after }: Change,
   permissionId: number | undefined,
@@ -83,8 +83,8 @@ async function losesLastGrant(server: Server, changes: Change[]): Promise<boolea
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
-  // If the request fails, it is unknown whether another group still gives the user the grant. So the user has
-  // to confirm the change.
+  // If the request fails, it is unknown whether the user would keep the right to change the permission,
+  // because another group may also give it to them. So the user has to confirm the change.
   const known = await sources.catch(() => []);
   const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));

@@ -34,7 +34,7 @@ test('clicking through fifty groups never shows the values of one under the name
   });
   for (let id = 1; id <= 50; id++) {
     values.show(group(id), `Group ${id}`);
-    // The server answers some requests while the user is already selecting other groups.
+    // From time to time, the server answers a request while the user is already selecting other groups.
     if (id % 7 === 0) answers.pop()?.();
     await new Promise((done) => setTimeout(done));
   }

@@ -202,7 +202,7 @@ export class Values {
     });
   }
 
-  // Copies the permissions of another group, but not its position in the list of groups.
+  // Copies the permissions of another group. The selected group keeps its own position in the list of groups.
   async copyFrom(source: Subject, copy: () => Promise<unknown>): Promise<void> {
     const held = this.held.get();
     if (!held?.entries) throw new Error(held?.failure || t('form.loading'));

@@ -19,7 +19,7 @@ export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
   const [read] = useState(() => refreshAfterChanges(() => request('plugins:list').then(setPlugins)));
   const { error, work } = useWork();
-  useOnFocus(read); // the user may have added or removed folders
+  useOnFocus(read); // the user may have added or removed plugin folders
   useEffect(() => onEvent('plugins:on-changed', read), []);
   if (!plugins) return null;
   return (
@@ -137,8 +137,8 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
 const waitsForUser = ({ enabled, running, newPermissions }: Plugin) =>
   enabled && !running && newPermissions !== undefined;
 
-// Waits until a plugin has started. If it does not start, there is no error message, because the page shows
-// the reason beside the plugin.
+// Waits until a plugin has started. If the plugin fails to start, this function throws no error, because the
+// page shows the reason beside the plugin.
 async function start(work: Promise<unknown>): Promise<void> {
   try {
     await work;

@@ -22,7 +22,7 @@ export interface Plugin {
 declare module '../../backend/channels' {
   interface Requests {
     'plugins:list': [null, Plugin[]];
-    'plugins:enable': [{ id: string }, Plugin[]]; // also agrees to all rights that it asks for
+    'plugins:enable': [{ id: string }, Plugin[]]; // also accepts all permissions that the plugin wants
     'plugins:disable': [{ id: string }, Plugin[]];
     'plugins:answer-digits': [{ id: string; allowed: boolean }, null];
     'plugins:restart': [{ id: string }, Plugin[]];

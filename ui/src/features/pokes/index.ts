@@ -20,7 +20,8 @@ function showPokes(): void {
 
 const keys = 'ctrl+p';
 
-// One notice for all pokes, so that somebody who pokes again and again cannot fill the screen.
+// Closes the notice about new pokes. There is only one notice for all pokes, so that somebody who pokes again
+// and again cannot fill the screen.
 let endTelling = () => {};
 
 function forgetPokes(): void {

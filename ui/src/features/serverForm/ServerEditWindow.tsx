@@ -14,7 +14,7 @@ import { GroupChoice } from '../permissions/GroupChoice';
 import { mayChangeServer } from './serverRisks';
 import { type FieldName, type ServerField, serverFields } from './serverFields';
 
-// Hints for groups of fields that need an explanation.
+// Explanations that the form shows for some groups of fields.
 const hints: Partial<Record<string, TextKey>> = {
   protection: 'serverEdit.protectionHint',
   log: 'serverEdit.logHint',

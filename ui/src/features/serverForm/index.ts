@@ -26,8 +26,8 @@ export const serverForm: Feature = {
   },
   menus: {
     server: edit,
-    // The administration menu has this entry, too, because the server's row may be scrolled out of view in a
-    // long channel tree.
+    // The window can also be opened from the administration menu, because the server's row may be scrolled
+    // out of view in a long channel tree.
     administration: edit,
   },
 };

@@ -17,8 +17,8 @@ async function groupRisk(server: Server, target: GroupTarget, groupId?: number):
 }
 
 function placesRisk(server: Server, places?: number): string[] {
-  // The number of people online. Both sources may be too low: the tree may not show everybody, and the
-  // server's own count may be outdated. So the larger one is used.
+  // The number of people online. The channel tree may not show everybody, and the server's own count may be
+  // outdated. Both numbers may be too low, so the larger one is used.
   const people = Math.max(server.tree.clients().length, server.status.get().info?.currentClients ?? 0);
   return places !== undefined && places < people ? [t('serverEdit.riskOfPlaces', { people, places })] : [];
 }

@@ -41,7 +41,8 @@ function readServer(item: Item): PublicServer {
   };
 }
 
-// Reads the answer of the service, {"ok": true, "servers": [...]}. Null if it contains no list.
+// Reads the answer of the service that lists public servers: {"ok": true, "servers": [...]}. Returns null if
+// the answer contains no list.
 export function readPublicServers(answer: unknown): PublicServer[] | null {
   if (!isItem(answer) || answer.ok === false || !Array.isArray(answer.servers)) return null;
   const servers = answer.servers.filter(isItem).map(readServer);

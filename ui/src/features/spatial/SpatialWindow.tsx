@@ -41,8 +41,8 @@ function Scene({ server }: { server: Server }) {
     request('voice:set-spatial-state', { connectionId: server.id, ...wish }).then(setState);
 
   useEffect(() => onEvent('voice:on-spatial-changed', setState), []);
-  // Keeps the list of people up to date. Client numbers only belong to a person until they disconnect. So
-  // people who leave are removed, and people who return get their stored places.
+  // Keeps the list of people up to date. A client number belongs to a person only until they disconnect. So
+  // people who leave are removed from the list. When they return, they get their stored places again.
   useEffect(() => {
     if (isLed) return;
     // Only people in the user's channel are updated. People in other channels keep their places.
@@ -76,7 +76,7 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
     const i = unplaced.indexOf(client);
     if (i < 0) return { left: percent(client.uiX), top: percent(client.uiZ) };
     const [column, row] = [(i % columns) - (columns - 1) / 2, Math.floor(i / columns)];
-    // The rows are alternately below and above the listener.
+    // The first row of people is below the listener, the second one above, and so on.
     const down = (row % 2 ? -1 : 1) * (1 + Math.floor(row / 2));
     return { left: `${50 + column * 24}%`, top: `calc(50% + ${down * 34}px)` };
   }
@@ -153,7 +153,8 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   );
 }
 
-// Shows where a plugin has placed people. They may be on another server than this window's.
+// Shows where a plugin has placed people. These people may be on another server than the one for which this
+// window was opened.
 function PluginPlane({ server, scene }: { server: Server; scene: PluginScene }) {
   const { tree } = serverById(scene.connectionId) ?? server;
   useStore(tree.shape);

@@ -20,8 +20,9 @@ quietly(request('voice:get-spatial-state').then(follow));
 // A note that a plugin controls the places. It explains why the user may no longer hear some people.
 function Led({ server }: Slots['voiceNote']) {
   const { names: name, place = server.id } = useStore(leaders);
-  // If the user is connected to several servers, only one of them shows the note: the server where the user's
-  // microphone is on. If it is on nowhere, this is the server on which the plugin has placed people.
+  // If the user is connected to several servers, only one of them shows this note: the server on which the
+  // user's microphone is on. If the microphone is off everywhere, it is the server on which the plugin has
+  // placed people.
   const isHere = useStore(voice, (state) => (state?.microphoneConnectionId ?? place) === server.id);
   if (!name || !isHere) return null;
   return (

@@ -51,8 +51,8 @@ export default function UpdaterWindow() {
     refresh();
     return () => ends.forEach((end) => end());
   }, []);
-  // True from the moment when another window has started an installation until the new version starts. This
-  // window gets no event when the installation ends, so it requests the status every 5 s.
+  // True while another window installs an update, until the new version starts. This window gets no event
+  // when the installation ends, so it requests the status every 5 s.
   const isOld = status?.canUpdate === false && !isOwn;
   const isInstalled =
     typeof status?.installation === 'object' && status.installation.key === 'updater.startAnew';

@@ -32,8 +32,9 @@ declare module '../../backend/channels' {
     'updater:on-status': UpdateStatus;
     'updater:on-progress': UpdateProgress;
     'updater:on-log': { type: string; message: string };
-    // The setup of the new version has started (`ok`), or the update has failed. A failure is only sent if
-    // the window that started the update is closed. Otherwise that window shows the error.
+    // Sent when the setup of the new version has started (`ok` is true), or when the update has failed. A
+    // failure is only sent if the window that started the update is closed. Otherwise that window shows the
+    // error.
     'updater:on-finish': { ok: boolean; words?: Words };
   }
 }

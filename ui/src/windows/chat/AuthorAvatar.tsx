@@ -7,8 +7,8 @@ import { Avatar } from '../../components/pictures/Avatar';
 
 // A cache of people's avatars on a server. People who have left keep their avatars beside their messages.
 interface Faces {
-  shape: number; // version of the channel tree for which `ids` is valid
-  ids: Map<string, string>; // tree node of each person on the server, by unique id
+  shape: number; // the `shape` of the channel tree when `ids` was created
+  ids: Map<string, string>; // id of each person's node in the channel tree, by the person's unique id
   hashes: Map<string, string | null>;
 }
 const faces = new WeakMap<ChannelTree, Faces>();

@@ -29,8 +29,7 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  // The tab's id alone does not identify the server, because the same tab may later connect to another
-  // address.
+  // The same tab may later connect to another server. So the address is needed, too, to identify the server.
   const place = `${server.id} ${server.address}`;
   const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
   // Scrolls to the active tab when the window becomes narrower.

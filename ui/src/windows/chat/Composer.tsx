@@ -29,8 +29,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const conversationOf = (id: string) => server.chat.state.get().conversations[id];
   const name = conversationName(server, conversation, conversationOf(conversation));
 
-  // `before` is the previous channel, if somebody has moved the user while they were writing. They may not
-  // have noticed, so they have to confirm that the message is for the new channel.
+  // `before` is the previous channel, if somebody has moved the user to another one while they were writing.
+  // The user may not have noticed that, so they have to confirm that the message is for the new channel.
   const [before, setBefore] = useState<string | null>(null);
   const [isHeldBack, setHeldBack] = useState(false);
 
@@ -95,9 +95,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   function send(): void {
     if (!canSend) return;
     // If somebody has moved the user to another channel while they were writing, the message may be meant for
-    // the people in the previous channel. So the user has to confirm it before it is sent. There is one
-    // exception: an older draft for the new channel that the user has not changed, if nothing is unsent in
-    // the previous channel.
+    // the people in the previous channel. So the user has to confirm it before it is sent. They need not
+    // confirm an older draft for the new channel if they have not changed it, and if nothing is unsent in the
+    // previous channel.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
@@ -165,8 +165,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              // The user has read the warning that the message may reach the wrong people, and has deleted
-              // the whole text. The next text needs no warning.
+              // After the warning that the message may reach the wrong people, the user has deleted the whole
+              // text. So the next text needs no warning.
               if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}

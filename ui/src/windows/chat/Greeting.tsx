@@ -8,7 +8,8 @@ import { Markup } from '../../components/markup/Markup';
 
 const mostKept = 200; // number of servers for which a closed welcome message is remembered
 
-// A hash of the welcome message. If it differs from the stored one, the server has changed the text.
+// A hash of the server's welcome message. It is stored when the user closes the message. If the hash is
+// different later, the server has changed the text.
 const hashOf = (text: string): number =>
   [...text].reduce((mark, letter) => (mark * 31 + letter.codePointAt(0)!) | 0, 0);
 

@@ -7,8 +7,8 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 interface Partners {
-  shape: number; // version of the channel tree for which `ids` is valid
-  ids: Map<string, string>; // tree node of each person on the server, by the id of their private conversation
+  shape: number; // the `shape` of the channel tree when `ids` was created
+  ids: Map<string, string>; // id of each person's tree node, by the id of their private conversation
 }
 const partners = new WeakMap<ChannelTree, Partners>();
 
@@ -39,8 +39,8 @@ export function useAbsentPartner(server: Server, id: string): { uid: string; nam
 }
 
 // Returns the partner in a private conversation, or undefined if they are offline. On some servers, the
-// partner's unique id cannot be decoded from the conversation's id. So this function calculates the id that a
-// conversation with each person on the server has, and searches for this one.
+// partner's unique id cannot be decoded from the conversation's id. So this function calculates the
+// conversation's id for each person on the server, and looks for the person whose id matches.
 function partnerOf({ tree }: Server, conversation: string): ClientNode | undefined {
   const shape = tree.shape.get();
   let known = partners.get(tree);

@@ -50,8 +50,9 @@ export function useAttachments(server: Server, conversation: string) {
   };
 }
 
-// The current drag. `to` is the conversation that was open when the drag began, and `at` is the time of the
-// last drag event. The dropped files are only sent if the same conversation is still open.
+// The current drag of files over the window. `to` is the conversation that was open when the drag began, and
+// `at` is the time of the last drag event. The dropped files are only sent if the same conversation is still
+// open.
 let dragged = { to: '', at: -Infinity };
 const silence = 10_000; // milliseconds; a drag event after a longer pause belongs to a new drag
 

@@ -32,7 +32,8 @@ test('a text is sent after its picture, and returns to the message field if the 
   expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
   expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
 
-  // The tab connects to another server before the message is sent. Nobody there may read it.
+  // The tab connects to another server before the message is sent. The people on that server must not get the
+  // message.
   backend.emit('connection:on-connections-changed', {
     activeConnectionId: server.id,
     microphone: voiceState,
