@@ -5,8 +5,8 @@ import { Store, useStore } from '../../stores/store';
 
 const noShape = new Store(0);
 
-// The bot for which a window was opened. The window gets the bot's client number and looks it up only once,
-// because another client may have the same number later.
+// The bot for which a window was opened. The bot is looked up only once, because its id contains the client
+// number, which another client may get later.
 export function useBot(server: Server | null, id: string | null): ClientNode | null {
   useStore(server?.tree.shape ?? noShape);
   const shown = useRef<ClientNode | null>(null);
