@@ -31,7 +31,7 @@ Feature add_forum;
 Feature add_icons;
 // The info panel: what is known of servers, channels and people.
 Feature add_info;
-// Start, second start and end of the program.
+// How the program starts and ends, and what happens if the user starts it while it is already running.
 Feature add_lifetime;
 // The preview card below a message with a link.
 Feature add_link_previews;

@@ -37,7 +37,7 @@ struct Program {
     TabRegistry& tabs;
     Connections& connections;
     Desktop& desktop;
-    DesktopCallbacks& callbacks;  // what the desktop reports
+    DesktopCallbacks& callbacks;  // the desktop calls these functions to report events
     Windows& windows;
     AudioSystem& audio;
     Keyboard& keyboard;

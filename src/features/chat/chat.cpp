@@ -26,7 +26,7 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
-// How much a page gets of one conversation at most: messages, and bytes of text.
+// A page gets at most this many messages of a conversation, with at most this many bytes of text.
 constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;
 constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;  // length in characters
 constexpr std::size_t most_writers = 1000;
@@ -68,9 +68,9 @@ void remember_client(Tab& tab, std::string unique_id, std::int64_t client, std::
     known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
 }
 
-// If a partner loses the connection, the server ends their old login within this time. If the old login lasts
-// longer, it belongs to a second computer of the partner. Messages then go to the computer from which the
-// partner last wrote.
+// If a partner loses the connection and logs in again, the server ends their old login within this time. If
+// the old login lasts longer, the partner uses two computers at the same time. Messages then go to the
+// computer from which the partner last wrote.
 constexpr std::chrono::minutes until_lost_logins_end(2);
 
 // The client number to which messages for a person go; 0 = the person is not on the server.
@@ -86,8 +86,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     if (auto client = other_computer()) {
         auto found = co_await expect_person(tab, client, unique_id);
         const bool is_gone = !found && found.error().kind == somebody_else;
-        // Ignore this answer if the partner has written during the request: their newest message shows which
-        // client to use.
+        // The partner may have written a new message while the server was asked. Messages then go to the
+        // client that sent it, and the server's answer about the older client is ignored.
         if ((found || is_gone) && client == other_computer())
             remember_client(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
@@ -103,8 +103,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
         if (client.id == last_client) co_return last_client;
         newest = client.id;
     }
-    // The partner may be in a channel that the user cannot see. Then only the server knows whether they are
-    // there.
+    // The partner may be in a channel that the user cannot see. Then only the server knows whether the
+    // partner is still online.
     bool is_unseen = last_client && !session.clients.find(last_client);
     if (is_unseen && co_await expect_person(tab, last_client, unique_id)) co_return last_client;
     co_return newest;
@@ -200,7 +200,7 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
         tab, "conversationhistory",
         {{"cid", std::to_string(*cid)}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
-        // without an answer, the history does not count as read, so the next call requests it again
+        // if the server does not answer, the next call requests the history again
         co_return std::unexpected(rows.error());
     read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
@@ -222,7 +222,7 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    // a page that requests the messages has opened the conversation again
+    // if a page requests the messages, the user has opened the conversation again
     tab->of<ChatState>().closed.erase(conversation);
     // if the server's history cannot be read, the page only gets messages that this tab has received
     (void)co_await read_history(tab, conversation);

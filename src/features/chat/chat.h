@@ -15,14 +15,14 @@ struct ChatState {
     std::deque<Json> messages;     // in the form that pages receive; at most 10,000, and about 32 MiB
     std::size_t new_bytes = 0;     // received since the size of all messages was last measured
     std::set<std::string> closed;  // private conversations that are closed until the partner writes again
-    // By conversation: the time of the newest message that the user has removed.
+    // For each conversation: the time of the newest message that the user has removed.
     std::map<std::string, std::int64_t> cleared;
     LookAlikes authors;
     // The client number under which each person was last seen, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // The client number from which the person wrote their last message. It is only set if they have
-        // logged in again since then; otherwise it is 0.
+        // Set if the person has logged in again since their last message: the number of the older client,
+        // from which they wrote that message. Otherwise 0.
         std::int64_t wrote_from = 0;
         Time since;
     };

@@ -45,8 +45,9 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
         });
         if (same != end) {
-            // The tab already has this message, so skip the row of the server's history. Each message of the
-            // tab replaces only one row, because a person may have written the same text twice.
+            // The tab already has this message, so the server's copy is skipped. The message is then removed
+            // from `known`: a person may have written the same text twice, and each message of the tab must
+            // hide only one copy.
             known.erase(same);
             continue;
         }

@@ -14,7 +14,7 @@ constexpr std::string_view archive = "archive";  // error kind: the archive is a
 
 // Limits for unpacking archives from outside: a small archive can contain endless files (a zip bomb).
 struct ArchiveLimits {
-    std::uint64_t size = 512 << 20;  // of all files together
+    std::uint64_t size = 512 << 20;  // total size of all unpacked files, in bytes
     std::size_t entries = 20'000;
     std::size_t depth = 32;          // how deep folders may be nested
     std::size_t path_length = 1024;  // in bytes
@@ -22,7 +22,7 @@ struct ArchiveLimits {
     // entry that is not allowed is an error instead of being skipped.
     bool program = false;
     bool complete = false;  // fail if a path is not allowed, instead of skipping it
-    bool only_zip = false;  // no tar
+    bool only_zip = false;  // refuse tar archives
 };
 
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Skips

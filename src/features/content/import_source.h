@@ -8,8 +8,8 @@ namespace failure {
 inline constexpr std::string_view import_cancelled = "import-cancelled";
 }  // namespace failure
 
-// What the user wants to import: the member "path" of the request, else a file that the user picks in a
-// dialog.
+// Returns the path that the user wants to import: the member "path" of the request. If the request has none,
+// the user picks a file in a dialog.
 Task<std::string> choose_import_source(Desktop& desktop, const IpcRequest& request, std::string title,
                                        FileFilter filter);
 

@@ -39,7 +39,9 @@ std::optional<fs::path> find_file(const fs::path& folder, const fs::path& wanted
     return found;
 }
 
-const std::string replaced = ".replaced-";  // followed by the name of the new folder
+// While a new folder replaces old ones, the old ones are kept in a folder called ".replaced-NAME", where NAME
+// is the name of the new folder.
+const std::string replaced = ".replaced-";
 const std::string discarded = ".discarded-";
 
 // Reads all entries at once, because the folder may change while the caller goes through them.
@@ -51,9 +53,9 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the old folders back after a change has failed. An old folder with the same name as the new one is
-// moved last, so that this name stays free until then. If the program is killed in between, the next start
-// sees the free name, knows that the change has failed, and moves the remaining folders back.
+// Moves the old folders back after a change has failed. If an old folder has the name of the new one
+// (`successor`), it is moved last. As long as this name is free, the next start of the program knows that the
+// change has failed. So if the program is killed in between, the next start moves the remaining folders back.
 void put_back(const fs::path& old_folders) {
     std::error_code ignored;
     auto folders = entries_of(old_folders);
@@ -211,7 +213,7 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
 // Temporary files go into the data folder, because the system's temporary folder may be in memory (tmpfs).
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
-    // if this fails, the caller gets an error when it writes into the folder
+    // if the folder cannot be created, the caller gets an error when it writes into the folder
     (void)make_folder(path.parent_path());
 }
 
@@ -223,7 +225,7 @@ ScratchPath::~ScratchPath() {
 fs::path ScratchPath::folder_for(const fs::path& archive) const {
     std::error_code ignored;
     fs::create_directory(path, ignored);
-    // for a file called "...zip" this is "..", which would mean the parent folder
+    // without its ending ".zip", the file name "...zip" becomes "..", which would mean the parent folder
     auto name = archive.stem();
     return path / (name == "." || name == ".." ? "pack" : name);
 }

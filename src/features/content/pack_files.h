@@ -45,9 +45,9 @@ class ReplacedFolders {
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    // Moves an old folder aside. If one of the old folders has the same name as the new folder, move it
-    // first. Otherwise, if the program is killed in between, the next start takes this old folder for the new
-    // one, and deletes the folders that were already moved aside.
+    // Moves an old folder aside. If an old folder has the same name as the new one, move it before the
+    // others. Otherwise the program could be killed while this old folder is still in its place. The next
+    // start would then take it for the new folder, and delete the folders that were already moved aside.
     Result<> add(const fs::path& folder);
     void finish() { is_finished = true; }
 
@@ -66,9 +66,9 @@ std::optional<fs::path> safe_relative_path(std::string_view text);
 std::optional<fs::path> find_pack_file(const fs::path& folder, std::string_view text);
 bool is_within(const fs::path& folder, const fs::path& place);  // both must exist; symlinks are followed
 
-std::string lower_extension(const fs::path& file);  // ".wav"
+std::string lower_extension(const fs::path& file);  // the file's extension in lower case, like ".wav"
 
-// A name, author or version as lists show it.
+// Shortens a pack's name, author or version for lists: one line of at most 100 characters.
 std::string shown_text(const std::string& text);
 // The sort key for lists: "Äpfel" comes beside "Apfel".
 std::pair<std::string, std::string> pack_order(std::string_view name);

@@ -61,8 +61,8 @@ struct CatalogImages::Record {
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        // "ext" is the extension of the picture file. If the URL has led to no picture that pages can show,
-        // the record has no "ext". Then no file was stored, so none is missing.
+        // If the URL has led to no picture that pages can show, no file was stored. Then the record has no
+        // member "ext" (the file's extension), and it is complete without a file.
         bool is_complete = !bytes.empty() || !about.contains("ext");
         auto age = unix_milliseconds() - fetched;  // negative if the clock was wrong before
         return is_complete && fetched > 0 && age >= 0 && age < a_week;

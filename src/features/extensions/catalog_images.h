@@ -8,7 +8,7 @@
 
 namespace kq {
 
-std::string catalog_image_key(std::string_view text);  // 40 hexadecimal digits
+std::string catalog_image_key(std::string_view text);  // the SHA-1 hash of the text, as 40 hexadecimal digits
 
 // A cache on the disk for the preview pictures of the content catalog. Pages load them under
 // "fnm-catalog-img", by a key. Each picture is downloaded once, and after a week its server is asked whether

@@ -117,7 +117,7 @@ Task<Json> download_pack(CatalogService& catalog, IpcRequest& request) {
                    {{"catalogId", id}, {"progress", progress}, {"message", message}});
     };
     ScratchPath scratch(catalog.data, "tkq-pack");
-    std::error_code ignored;  // if the folder cannot be created, the download fails with an error of its own
+    std::error_code ignored;  // if the folder cannot be created, the download fails and returns an error
     fs::create_directory(scratch.path, ignored);
     auto file = scratch.path / archive_name(request.text("name"));
     tell(0, "Download wird gestartet…");

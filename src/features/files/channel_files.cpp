@@ -30,7 +30,7 @@ std::string payload_channel_path(const Json& payload) {
     return normalize_channel_dir(text_at(payload, "path"));
 }
 
-// A name that the user has typed, without slashes.
+// Reads a name that the user has typed, and removes all slashes and backslashes from it.
 std::string typed_name(const IpcRequest& request, const char* key) {
     auto name = trimmed_text_at(request.payload, key);
     std::erase_if(name, [](char letter) { return letter == '/' || letter == '\\'; });
@@ -55,9 +55,9 @@ std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key
     return saturate<std::int64_t>(*number);
 }
 
-// What a transfer does if there is already a file with this name. The flag "isNew" means that the page knew
-// of no such file. Then the existing file is kept, and the transfer fails. Without the flag, the user has
-// agreed to replace the file.
+// Decides what a transfer does if a file with this name already exists. If the request has the flag "isNew",
+// the page did not know of such a file. Then the existing file is kept, and the transfer fails. Without the
+// flag, the user has agreed to replace the file.
 Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
@@ -92,7 +92,7 @@ Json list_out_of_sight(const std::vector<std::string>& paths) {
     return found;
 }
 
-// What pages see of a transfer while it runs.
+// The progress of a running transfer, as pages receive it.
 class TransferProgress {
   public:
     TransferProgress(std::shared_ptr<Tab> tab, const char* direction, std::string name, std::string path)
@@ -143,7 +143,7 @@ class TransferProgress {
         if (!outcome) {
             if (stopped) outcome.error() = make_error("failure.stopped", "stopped");
             if (outcome.error().kind == failure::file_exists && !page.has_ended())
-                tell("taken");  // the page asks the user whether to replace the file
+                tell("taken");  // a file with this name exists: the page asks the user whether to replace it
             else
                 tell("error", outcome.error());
             return std::unexpected(outcome.error());
@@ -178,7 +178,7 @@ class TransferProgress {
             progress["words"] = words_json(error);
             progress["kind"] = error.kind;
         }
-        // Sent even if the tab has closed, so that pages learn how each transfer has ended.
+        // This event is sent even if the tab has closed, so that pages learn how each transfer has ended.
         progress["connectionId"] = tab->session.id;
         emit_event(
             tab->registry.events,
@@ -196,7 +196,7 @@ class TransferProgress {
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 
-    static inline std::map<std::int64_t, TransferProgress*> under_way;  // by id
+    static inline std::map<std::int64_t, TransferProgress*> under_way;  // all running transfers, by their id
 };
 
 // Removes invisible characters from a name.
@@ -292,8 +292,9 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto name = request.text("name"), destination = request.text("destinationPath");
     auto file = CO_TRY(named_file(request, name));
     if (name.empty() || destination.empty()) co_return fail("failure.requestInvalid");
-    // The file may be larger than its listed size: other people may write to it, and servers round sizes. A
-    // size of 0 means that the server does not know it: then there is no limit.
+    // The download may be a little larger than the size in the server's file list, because other people may
+    // write to the file, and servers round sizes. A listed size of 0 means that the server does not know the
+    // size. Then there is no limit.
     auto listed = integer_at(request.payload, "size").value_or(0);
     auto limit = listed > 0 ? std::uint64_t(listed) / 10 * 11 + (1 << 20) : UINT64_MAX;
     TransferProgress progress(tab, "download", name, file.path);

@@ -18,8 +18,9 @@ struct ChannelPath {
     bool operator==(const ChannelPath&) const = default;
 };
 
-std::string normalize_channel_dir(std::string_view text);  // to the usual form
-bool is_reserved_file_path(std::string_view text);         // whether the path is that of an internal file
+// converts a folder's path to the usual form, like "/docs/songs"
+std::string normalize_channel_dir(std::string_view text);
+bool is_reserved_file_path(std::string_view text);  // whether the path is that of an internal file
 
 // The path of a file or folder. `base` is the folder of `name`, or the whole path when there is no name.
 ChannelPath resolve_channel_path(std::string_view base, std::string_view name = "");
@@ -32,7 +33,7 @@ ChannelPath resolve_channel_file_path(std::int64_t channel, std::string_view bas
 std::vector<std::string> transfer_path_forms(const ChannelPath& path);
 
 std::string join_channel_path(std::string_view folder, std::string_view name);
-std::optional<std::int64_t> parse_icon_file_name(std::string_view name);  // "icon_300"
+std::optional<std::int64_t> parse_icon_file_name(std::string_view name);  // returns 300 for "icon_300"
 // What follows "/avatar_" in the path of a person's avatar; nullopt when the unique id is not valid.
 std::optional<std::string> avatar_key_from_uid(std::string_view unique_id);
 std::string local_file_name(std::string_view path);  // the last part, after any "/" or "\"

@@ -23,7 +23,7 @@ struct TransferStatus {
     std::optional<PropertyMap> ticket;
     std::optional<Error> refusal;
     bool complete = false;
-    Signal news;  // one of the members above has changed, or the tab has closed
+    Signal news;  // notified when one of the members above has changed, or the tab has closed
     Scope::Ending tab_closes;
 };
 
@@ -66,8 +66,8 @@ struct Transfers {
     std::uint16_t last = 0;
 };
 
-// What a server has said about its files since this login. `listings` are the file lists that the program has
-// requested. Each list belongs to the task that waits for it.
+// What the server has told the program about its files since the last login. `listings` has the file lists
+// that the program has requested. Each list belongs to the task that waits for it.
 struct ServerFiles {
     std::vector<std::weak_ptr<Listing>> listings;
     // The path and the channel of the previous row in a list: the server leaves them out if the next row has
@@ -277,9 +277,9 @@ Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std:
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
     if (!moved) co_return moved;
-    // The server has not confirmed the file. Its operating system has received all bytes, but the server
-    // program may have ended or be slow. So request a download of the file: if the server offers the file in
-    // its full size, it has arrived.
+    // The server's operating system has received all bytes, but the server program has not confirmed the
+    // file. It may have ended or be slow. So request a download of the file: if the server offers the file in
+    // its full size, the upload has succeeded.
     const auto file = as_others_see_it(*tab, ticket.file);
     for (auto end = runtime.now() + arrival_patience;;) {
         auto found = co_await ask_to_read(tab, file);

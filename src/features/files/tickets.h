@@ -15,7 +15,7 @@ struct TransferStatus;
 
 struct TransferTicket {
     TransferRoute route;
-    std::optional<std::uint64_t> size;  // of a download
+    std::optional<std::uint64_t> size;  // the file's size, only for a download
     RemoteFile file;
     std::shared_ptr<TransferStatus> transfer;
 };
@@ -24,9 +24,10 @@ Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, s
 // The ticket for a download always has the file's size.
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);
 
-// Each file is sent over a separate connection. Call these functions when that connection has ended. They
-// return whether the whole file has arrived, or the error. `moved` is the result of the connection. If the
-// connection has failed, these functions also wait for the server's own reason, which is more exact.
+// Each file is sent over a separate connection. When that connection has ended, these functions find out
+// whether the whole file has arrived, and otherwise return the error. `moved` is the result of the
+// connection. If the connection has failed, they also wait for the server's message about the transfer,
+// because it names the reason more exactly.
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted);
 Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> moved);

@@ -12,11 +12,12 @@
 
 namespace kq {
 
-// The TCP connection that carries one file; for threads that may block. After connecting, the program sends
-// the key from the server's ticket. Then the bytes of the file go in one direction.
+// The TCP connection that carries one file. Its functions block, so call them on a thread that may wait.
+// After connecting, the program sends the key from the server's ticket. Then the bytes of the file go in one
+// direction.
 
 namespace failure {
-constexpr std::string_view transfer = "transfer";  // the connection failed or broke off
+constexpr std::string_view transfer = "transfer";  // error kind: the connection has failed or was lost
 }
 
 struct TransferRoute {

@@ -37,8 +37,8 @@ struct TransferQueue {
 };
 
 // A transfer's turn in the queue. If the disk does not respond, like a broken network share, the turn ends
-// early, so that the next transfer can start. The thread that reads or writes the file may use this object,
-// too: the task that owns the object waits for that thread.
+// early, so that the next transfer can start. A task owns this object, and waits for the thread that reads or
+// writes the file. So that thread can safely use the object, too.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
@@ -83,7 +83,7 @@ struct RunningTransfer {
     std::uint64_t size;
     std::atomic<bool> is_wanted = true;
 
-    static inline int under_way = 0;  // in the whole program
+    static inline int under_way = 0;  // the number of running transfers in the whole program
     // Notified when the last transfer has ended. Only set while the program waits for this before it ends.
     static inline Signal* waits_for_all = nullptr;
     struct Mark {
@@ -93,8 +93,8 @@ struct RunningTransfer {
         }
     } mark{};
 
-    // Returns the function that counts the bytes. It tells the observer, and stops the transfer when the user
-    // no longer wants it or the tab closes.
+    // Returns a callback that gets the number of bytes so far. The callback reports the progress to the
+    // observer. It stops the transfer if the user no longer wants it, or if the tab closes.
     ByteCounter counter(std::stop_token tab_closes) {
         return [this, tab_closes, next = Time(), told = std::uint64_t(0)](std::uint64_t bytes) mutable {
             auto now = Clock::now();
@@ -114,7 +114,8 @@ std::unexpected<Error> file_exists_error() {
     return fail("refusal.fileExists", failure::file_exists);
 }
 
-// The folder, and the name in lower case: for some servers "Plan" and "plan" are the same file.
+// Returns the folder and the name of a file. The name is in lower case, because for some servers "Plan" and
+// "plan" are the same file.
 std::pair<std::string, std::string> place_of(const RemoteFile& file) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);
     return {std::to_string(file.channel) + path.dir, ascii_lower(path.name)};

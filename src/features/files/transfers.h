@@ -41,8 +41,8 @@ struct TransferObserver {
     std::function<bool()> is_wanted = [] { return true; };
 };
 
-// What happens to an existing file with the same name. Such a file may also appear while the transfer waits
-// for its turn.
+// Whether an existing file with the same name is replaced or kept. Such a file may also appear while the
+// transfer waits for its turn in the queue.
 enum class Existing { replaced, kept };
 
 // For small files. If the server announces more than `limit` bytes, this fails before anything is fetched.
@@ -63,7 +63,8 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source, T
 // folder has none.
 struct FileList {
     std::vector<PropertyMap> rows;
-    bool is_whole = true;  // false = there may be more: the server was too slow, or the list too long
+    // false = entries may be missing, because the server was too slow or the list too long
+    bool is_whole = true;
 };
 Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience = seconds(12));
 // Deletes a file or a folder.

@@ -40,8 +40,8 @@ void set_login_key(Json& file, const std::string& key) {
 void hide_login_key(Json& file, const std::string& name) {
     set_login_key(file, "");
     file["forumData"] = read_forum_account(file)->data;
-    // The forum's answer is stored in `raw`, and may contain a complete copy of itself in its own member
-    // "raw". This copy has the login key, too.
+    // The forum's answer is stored in the member "raw". It may contain a second copy of itself in a "raw" of
+    // its own. Delete this copy, because it has the login key, too.
     file["raw"].erase("raw");
     file[hidden_key] = name;
 }

@@ -81,7 +81,7 @@ boost::asio::awaitable<std::optional<ForumAccount>> AccountFile::read() {
 boost::asio::awaitable<void> AccountFile::store(Json file) {
     unsaved = file;
     keep(std::move(file));
-    (void)co_await keeper.finish();  // the keeper retries a failed write itself
+    (void)co_await keeper.finish();  // an error is ignored, because `keeper` retries a failed write
     co_await refresh();
 }
 

@@ -27,7 +27,7 @@ class AccountFile {
     Changes changes;  // notifies its subscribers of a login, a logout or newer data; not at the first `read`
 
   private:
-    // Shows whether a file has changed.
+    // Describes the file on the disk. If the stamp is different, the file has changed.
     struct Stamp {
         std::int64_t inode = 0, size = 0, time = 0;
         bool operator==(const Stamp&) const = default;
@@ -48,8 +48,8 @@ class AccountFile {
     const std::function<void(Json)> keep;
     Semaphore turns{1};  // one task at a time reads or writes
     std::optional<Stamp> stamp;
-    // The new content of the file while it may not be on the disk yet. It is used instead of the file, until
-    // the file on the disk changes.
+    // The newest content of the file, which may not have been written to the disk yet. The program uses this
+    // content until the file on the disk changes.
     std::optional<Json> unsaved;
     std::optional<ForumAccount> account;
 };

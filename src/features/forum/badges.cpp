@@ -19,7 +19,8 @@ std::int64_t id_of(const Json& badge) {
     return integer_at(badge, "id").value_or(0);
 }
 
-// The services mix up texts and numbers, so this reads both. None = the value is neither.
+// Reads a member that may be a text or a number, because the services mix up both. Returns it as a text, or
+// nullopt if it is neither.
 std::optional<std::string> text_or_number(const Json& object, std::string_view key) {
     auto value = member(object, key);
     if (value && value->is_number()) return json_text(*value);

@@ -12,7 +12,7 @@ namespace kq {
 namespace {
 
 constexpr std::string_view badge_file = "forum-badges.json";
-constexpr seconds patience{2};  // how long a login waits for a slow forum
+constexpr seconds patience{2};  // how long the login to a server waits for a slow forum
 
 Result<> store_badges(const fs::path& data_dir, const Json& badges) {
     if (!badges.is_null()) return write_json_file(data_dir, badge_file, badges);
@@ -27,7 +27,7 @@ std::string form(const std::vector<std::pair<std::string, std::string>>& fields)
     return text;
 }
 
-// The badges that were last sent to the server. Not set = none since this login.
+// The badges that were last sent to the server. nullopt = none were sent since the last login.
 struct ShownBadges {
     std::optional<std::string> text;
 };
@@ -111,7 +111,8 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
     // server is not delayed.
     auto renewed = co_await receiver.wait(is_usable ? runtime.now() + patience : Time::max());
     auto later = co_await account.read();
-    if (!later || later->id() != now->id()) co_return ForumIdentity();  // the user has logged out meanwhile
+    // the user has logged out or changed the account meanwhile
+    if (!later || later->id() != now->id()) co_return ForumIdentity();
     if (!renewed && receiver.timed_out()) co_return ForumIdentity{now->data, now->proof};
     co_return renewed.value_or(ForumIdentity());
 }

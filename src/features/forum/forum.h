@@ -17,8 +17,8 @@ class Forum {
     Forum(AccountFile& account, TabRegistry& tabs, Http http, const Services& services);
 
     Task<Json> log_in(std::string name, std::string password);
-    // The identity to send to a server. An old identity is renewed first. Empty if there is none that servers
-    // would accept.
+    // Returns the user's forum identity, which is sent to servers. An old identity is renewed first. The
+    // result is empty if the user has no identity that servers would accept.
     boost::asio::awaitable<ForumIdentity> identity();
     // For our pages: the forum's address, and whether the program can check the forum's signatures.
     Json service() const;

@@ -11,7 +11,8 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name, Emp
     if (!is_secure_address(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
     question.redirects = 0;
     question.body_limit = 1 << 20;
-    question.accepts_partial_body = true;  // a too long answer is cut off and then counts as invalid
+    // if the answer is too long, it is cut off, and then counts as invalid
+    question.accepts_partial_body = true;
     auto answer = co_await http(std::move(question));
     if (!answer && answer.error() == http_timeout) co_return fail("failure.serviceSlow", {{"service", name}});
     if (!answer) {

@@ -10,7 +10,8 @@ namespace kq {
 
 // The forum describes an account in a JSON text, and signs exactly the bytes of this text.
 
-// `keys` has public keys as PEM texts, one after the other. It is enough if one of them fits.
+// Whether `signature` is a valid signature of `data` for at least one of the public keys. `keys` has these
+// keys as PEM texts, one after the other.
 bool is_signed_by(std::string_view keys, std::string_view data, std::string signature);
 
 // Decodes Base64, in the usual alphabet or the one for URLs. "" if the result is no JSON object.

@@ -15,7 +15,7 @@ struct IconKey {
     IconId id = 0;
     auto operator<=>(const IconKey&) const = default;
 };
-std::string icon_file_name(const IconKey& key);  // in the disk cache
+std::string icon_file_name(const IconKey& key);  // the name of the icon's file in the disk cache
 
 // An LRU cache of what is known about the servers' icons. It also knows which icons must not be requested yet
 // (back-off). Runtime thread only.
@@ -32,7 +32,8 @@ class IconCache {
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 
-    // Forgets that downloads have failed. Call this when something has changed, so that they may succeed now.
+    // Forgets that downloads of icons have failed, so that they are tried again. Call this when something has
+    // changed that may let the downloads succeed.
     void forget_failure(const IconKey& key);
     void forget_failures(const std::string& server, Time not_before);
 

@@ -166,8 +166,7 @@ void close_viewer(Windows& windows) {
         if (label.starts_with("icon-viewer")) windows.desktop.change_window(label, {.close = true});
 }
 
-// If another window has opened the icon viewer to choose an icon, the viewer closes together with that
-// window.
+// Closes the icon viewer together with the window that has opened it to choose an icon.
 struct IconChoice {
     Scope::Ending with_asker;
 };

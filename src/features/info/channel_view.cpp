@@ -65,8 +65,9 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     std::vector<Sibling> places;
     for (std::size_t i = 0; i < found.size(); ++i) {
         auto order = prop_int(*found[i], "channel_order");
-        // `channel_order` is the id of the channel above this one. The list leaves out the channel that the
-        // form edits (`cid`). If that is the channel above, use the next channel above it.
+        // Each channel stores the id of the channel directly above it in `channel_order`. The list leaves out
+        // the channel that the form edits (`cid`). So if `cid` is directly above a channel, this uses the id
+        // of the channel above `cid` instead.
         places.push_back({prop_int(*found[i], "cid"),
                           order == cid ? prop_int(channel, "channel_order") : order, names[i]});
     }

@@ -53,7 +53,7 @@ void show_selection(const Info& info, Tab& tab) {
 Task<> read_description(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
     auto& state = tab->of_login<InfoState>();
     if (channel_of_node(state.selected) != cid || std::exchange(state.is_reading, true)) co_return Result<>();
-    // Debounce: somebody may save the description again and again.
+    // Debounce: wait before requesting the description, because somebody may save it again and again.
     co_await info.tabs.runtime.sleep_for(milliseconds(500));
     tab->of_login<InfoState>().is_reading = false;
     if (tab->session.is_connected()) (void)co_await ask_for_channel(info, tab, cid);
@@ -106,8 +106,8 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 
 void select_node(const Info& info, Tab& tab, std::string node) {
     auto& state = tab.of_login<InfoState>();
-    // Remembers the view of the selected node as already sent. The page that selects a node requests the
-    // node's view itself, so it needs no event about it.
+    // Stores which node of the tree the page has selected. The page requests the node's view itself. So this
+    // view counts as already sent, and the page gets no event about it.
     state.shown = without_clock(node_view(info, tab, node));
     state.selected = std::move(node);
 }

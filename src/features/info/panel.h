@@ -21,7 +21,8 @@ struct InfoState {
 
 void keep_server_properties(Tab& tab, const PropertyMap& properties);  // without the password
 
-// The view of the channel ("ch-5") or person ("u-7"); null for anything else.
+// What the info panel shows of a node in the tree: a channel ("ch-5") or a person ("u-7"). null for any other
+// node.
 Json node_view(const Info& info, const Tab& tab, std::string_view node);
 
 void select_node(const Info& info, Tab& tab, std::string node);

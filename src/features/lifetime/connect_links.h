@@ -17,9 +17,10 @@ class ConnectLinks {
     explicit ConnectLinks(Windows& windows_) : windows(windows_) {}
 
     void accept(const std::vector<std::string>& arguments);
-    // The newest link. It is given out once, and only to the main window.
+    // Returns the newest connect link. Each link is returned only once, and only to the main window.
     std::optional<ConnectLink> take(const std::string& window);
-    // The text of the newest link, also after `take`; only for the main window.
+    // Returns the text of the newest connect link, even if `take` has already returned the link. Only the
+    // main window gets it.
     std::optional<std::string> current(const std::string& window) const;
 
   private:

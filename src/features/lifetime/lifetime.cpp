@@ -34,8 +34,8 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
     bool hidden = starts_hidden(data_dir);
     if (flag_at(payload, "startHidden", hidden) != hidden)
         stored = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
-    // Write the autostart entry even if the setting seems unchanged. An entry with an outdated path to the
-    // program also counts as "off", but it still exists.
+    // Write the autostart entry even if the setting seems unchanged. The setting is also "off" if the entry
+    // exists but has an outdated path to the program.
     if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
         if (auto set = set_start_at_login(*enabled); !set) {
             log_warning("[autostart] login item update failed: " + set.error().text);
@@ -81,7 +81,8 @@ void add_lifetime(Program& program) {
         router.add(std::move(channel),
                    [work](IpcRequest& request) -> Task<Json> { co_return work(request); });
     };
-    // Adds a request that reads or writes files: `work` gets the payload and runs on the pool.
+    // Adds a handler for a request that reads or writes files. `work` gets the data folder and the request's
+    // payload, and runs on the thread pool.
     auto answer_from_pool = [&](std::string channel, auto work) {
         router.add(std::move(channel), [&windows, work](IpcRequest& request) -> Task<Json> {
             co_return co_await windows.runtime.on_pool(
@@ -165,7 +166,7 @@ bool handle_second_start(Program& program, const std::vector<std::string>& argum
 }
 
 Task<> register_with_desktop(Program& program) {
-    std::map<int, std::string> icons;  // by height
+    std::map<int, std::string> icons;  // PNG files, by their height in pixels
     for (int height : {48, 128})
         icons[height] = program.read_asset("/brand/logo-" + std::to_string(height) + ".png").value_or("");
     auto registered =

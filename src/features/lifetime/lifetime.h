@@ -18,8 +18,8 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments);
 // The arguments that a second start hands over to the running program. They get the desktop's activation
 // token added, which allows a window to come to the front.
 std::vector<std::string> with_activation(std::vector<std::string> arguments);
-// A start after an update has an argument that begins with this text. If nothing was installed, the reason
-// follows in the same argument.
+// After an update, the program is started with an argument that begins with this text. If the update was not
+// installed, the reason follows in the same argument.
 constexpr std::string_view update_end = "--update-end=";
 // Handles a second start, which has handed its arguments over to this process. Returns false if this process
 // is about to end.

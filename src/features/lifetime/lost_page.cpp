@@ -10,7 +10,8 @@ namespace {
 // After a crash, the main window's page is loaded again automatically, which takes a second or two. If the
 // page is still missing after this time, the program shows a dialog.
 constexpr seconds patience{4};
-constexpr seconds patience_with_user{10};  // after the user has chosen to load the page again
+// time for the page to load after the user has chosen to load it again
+constexpr seconds patience_with_user{10};
 
 }  // namespace
 

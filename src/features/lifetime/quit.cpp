@@ -20,8 +20,8 @@ constexpr milliseconds patience_with_pages{500};
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    // An update can also ask the program to quit. If the user has asked before, the question stays open even
-    // if the update no longer needs it.
+    // The question "Quit?" may be asked because of the user or because of an update. If the user has chosen
+    // to quit, the question stays open even if the update no longer needs it.
     is_for_update = for_update && (is_for_update || !asked);
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());
@@ -123,7 +123,7 @@ void Quit::follow_window_event(const WindowEvent& event) {
     if (event.kind != page_loaded && event.kind != page_died) return;
     page_answers = event.kind == page_loaded;
     if (!std::exchange(page_asks, false)) return;
-    asked = false;  // the page that should show the question is gone
+    asked = false;  // the page that asked the user has crashed or was loaded again
     if (!page_answers) request(is_for_update);
 }
 

@@ -21,7 +21,7 @@ class Quit {
     // now.
     void set_unsaved(const std::string& window, bool on);
     bool has_unsaved() const { return !unsaved_windows.empty(); }
-    void leave();  // without asking
+    void leave();  // ends the program without asking the user
     bool is_leaving() const { return leaving; }
 
     void follow_window_event(const WindowEvent& event);

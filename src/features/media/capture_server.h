@@ -61,7 +61,8 @@ class CaptureServer {
     RuntimeThread thread{"kq-pictures"};
     Runtime& runtime = thread.runtime;
     std::map<std::uint64_t, Feed> feeds;  // used only on the server's thread
-    // functions that receive the sound, by the secret path of their address, until a page connects
+    // Callbacks for pages that may send sound but have not connected yet. The key is the secret path of the
+    // address to which the page connects.
     std::map<std::string, Sound> listeners;
     std::optional<LocalServer> server;
 };

@@ -31,9 +31,10 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Sends a block of sound, 960 pairs of left and right samples. The block is dropped if the page is too
-    // slow. Silence is only sent after the first sound. Before that, it would cost more than sending an
-    // unchanged picture. After that, it is needed: without it the page would play the next words stretched.
+    // Sends a block of sound: 960 pairs of left and right samples. The block is dropped if the page is too
+    // slow. Until the capture has its first sound, silence is not sent, because it would cost more than
+    // sending an unchanged picture. Later silence is sent, because otherwise the page would play the next
+    // words stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:
@@ -55,7 +56,7 @@ class CaptureStream {
     std::uint32_t picture_number = 0, sound_number = 0;
     std::optional<Time> blocked_since;
 
-    // must be the last member: it is destroyed first, because its thread uses the others
+    // must be the last member, so that it is destroyed first: the capture's thread uses the other members
     std::unique_ptr<Capture> capture;
 };
 

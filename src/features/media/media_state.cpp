@@ -15,7 +15,7 @@ namespace {
 // Limits that no honest server reaches.
 constexpr std::size_t most_broadcasts = 500, most_entries = 5000, most_viewers = 20'000, longest_name = 100;
 constexpr std::size_t most_media_lines = 100, most_lines_of_media = 500, longest_media_line = 4000;
-constexpr std::size_t longest_news = 1 << 20;     // a session description is the longest
+constexpr std::size_t longest_news = 1 << 20;     // the longest notifications contain a session description
 constexpr milliseconds pause_between_lists{100};  // the lists are long when many people send or watch videos
 constexpr milliseconds pause_in_list{200};        // the longest wait for the next entry of a list
 constexpr seconds longest_list{2};                // from the first entry of a list to the last
@@ -42,9 +42,9 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// Returns how many people watch this video of the user; null = unknown. The number is unknown until the
-// server has said which stream belongs to the video. It is also unknown after a list from the server did not
-// contain the stream, because the program has then forgotten who watches it.
+// Returns how many people watch this video of the user, or null if that is unknown. It is unknown until the
+// server has said which stream belongs to the video. It is unknown again if a list from the server did not
+// contain the stream, because the program then no longer knows who watches it.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});

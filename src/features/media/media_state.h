@@ -52,8 +52,9 @@ struct MediaState {
 
     struct Own {
         std::optional<OwnVideo> running;
-        // A counter that changes whenever the video begins or ends. A task compares it to notice that its
-        // video has ended, so that it does not change a newer one.
+        // A counter that grows whenever the video begins or ends. A task remembers the number and compares it
+        // later. If the number has changed, the task's video has ended, and the task must not change a newer
+        // one.
         std::uint64_t generation = 0;
         void end() {
             running.reset();

@@ -48,7 +48,8 @@ std::optional<std::int64_t> limit_in(const std::vector<PropertyMap>& rows) {
     return {};
 }
 
-// Asks for the highest bitrate, once for each channel, and only if the server has not sent it by itself.
+// Asks the server for the highest bitrate that is allowed for videos in the channel. This happens only once
+// for each channel, and only if the server has not sent the limit by itself.
 Task<> ask_for_limit(std::shared_ptr<Tab> tab) {
     auto& media = tab->of_login<MediaState>();
     if (media.max_kbps() || std::exchange(media.limit.asked, true)) co_return Result<>();
@@ -149,7 +150,7 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
         ++own.generation;
     auto is_wanted = same_generation(*tab, own);
     co_await learn_permission_ids(tab);
-    // The user may have stopped the video during the request.
+    // If the user has stopped the video during the request, do not announce it to the server.
     if (!is_wanted()) co_return fail("failure.videoEnded");
     auto channel = media.own_moves;
     auto bitrate = co_await announce(tab, video, wish, is_wanted);
@@ -202,7 +203,7 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
 void announce_videos_again(std::shared_ptr<Tab> tab) {
     tab->registry.runtime.spawn([tab]() -> Task<> {
         auto& media = tab->of_login<MediaState>();
-        // Wait until the server has moved the user into the new channel.
+        // Give the server time to move the user into the new channel.
         co_await tab->registry.runtime.sleep_for(milliseconds(200));
         if (!tab->session.is_connected()) co_return Result<>();
         co_await learn_permission_ids(tab);

@@ -22,7 +22,8 @@ Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos);
 // Returns {"screen", "camera", "maxKbps"}. If the server does not tell a permission, it counts as granted.
 Task<Json> video_permissions(std::shared_ptr<Tab> tab);  // `tab` may be null
 
-// The bitrate to use, in bits per second. The limit is in kbit/s, negative = unlimited.
+// Returns the bitrate for a video, in bits per second: the wanted one, but not above the limit. The limit is
+// in kbit/s, and a negative limit means unlimited.
 std::int64_t choose_bitrate(std::int64_t wanted, std::optional<std::int64_t> max_kbps);
 
 }  // namespace kq

@@ -19,7 +19,8 @@ constexpr std::string_view plugin_name = "ostrel-w2g";
 constexpr std::size_t longest_address = 2048, longest_id = 128, longest_query = 200, most_results = 20;
 constexpr int deepest = 24;
 
-// Checks a value of a message. Returns the value as it may be sent, or nullopt if it is not allowed.
+// A function that checks one value of a message. It returns the value as it may be sent, or nullopt if the
+// value is not allowed.
 using Cleaner = std::optional<Json> (*)(const Json& value);
 
 // Like `member`, but also finds a member whose value is null: a message with null must be refused.
@@ -114,7 +115,7 @@ std::string search_language(std::string_view locale) {
     auto language = ascii_lower(locale.substr(0, 2));
     bool is_code =
         language.size() == 2 && std::ranges::all_of(language, [](char c) { return c >= 'a' && c <= 'z'; });
-    // Use English if the locale does not begin with a language code, like "POSIX".
+    // Some locales, like "POSIX", do not begin with a language code. Then use English.
     return is_code && (locale.size() == 2 || !std::isalpha(static_cast<unsigned char>(locale[2]))) ? language
                                                                                                    : "en";
 }

@@ -10,7 +10,8 @@
 namespace kq {
 namespace {
 
-// Nobody reads more than this in a status bar, and more would keep the pages busy for minutes.
+// Limits for the news in the status bar. Nobody reads more than this, and more would keep the pages busy for
+// minutes.
 constexpr std::size_t most_entries = 100, longest_text = 500;
 
 Json news_entry(const Json& item, std::int64_t id, const std::string& text) {

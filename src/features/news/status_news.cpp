@@ -23,8 +23,8 @@ struct StatusNews {
     const std::string news_service, update_service;  // "" = there is none
     const Settings& settings;
 
-    Json shown = Json::array();  // the list that pages have
-    // the refresh that was started last; the next one waits until it has ended
+    Json shown = Json::array();  // the news that were last sent to the pages
+    // the refresh of the news that was started last; the next refresh waits until this one has ended
     std::optional<ReplyReceiver<bool>> last;
 
     Json told = Json::array();  // the last answer of the news service

@@ -6,7 +6,7 @@
 
 namespace kq {
 
-std::vector<FileFilter> read_file_filters(const Json& payload);  // its member "filters"
+std::vector<FileFilter> read_file_filters(const Json& payload);  // reads the member "filters" of a request
 // The path of one of the user's folders: "documents", "downloads" or "temp". Any other name gives the home
 // folder.
 std::string user_folder(const std::string& name);

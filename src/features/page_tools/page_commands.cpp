@@ -65,7 +65,8 @@ void PageCommands::add_app_commands() {
     constant("app|version", client_version);
     constant("app|qt_version", qVersion());
     constant("app|supports_multiple_windows", true);
-    // does nothing, because this desktop has no events for these listeners
+    // Pages register and remove listeners with these commands. This desktop has no events for them, so the
+    // commands do nothing.
     constant("app|register_listener", nullptr);
     constant("app|remove_listener", nullptr);
     add("deep-link|get_current", [this](const std::string& window, auto&) -> Task<Json> {
@@ -279,7 +280,7 @@ void PageCommands::add_path_commands() {
     auto or_error = [](const fs::path& part) -> Text {
         return part.empty() ? Text(fail("path does not have this part")) : Text(part.string());
     };
-    // The path without a "/" at its end: "/a/b/" is the folder "b", too.
+    // Removes the "/" at the end of a path, because "/a/b/" is the same folder as "/a/b".
     auto bare = [](const fs::path& path) { return path.has_filename() ? path : path.parent_path(); };
     add_text("basename", [=](const fs::path& path, const Json& arguments) -> Text {
         auto name = bare(path).filename().string();

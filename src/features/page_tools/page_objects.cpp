@@ -10,7 +10,8 @@
 namespace kq {
 namespace {
 
-// Finds something that this page has made, by the number in its request. Fails for everything else.
+// Finds an object that this page has created, like a menu, by the number in the request. Fails if the page
+// has no object with this number.
 template <class Things>
 Result<typename Things::iterator> find_own(Things& things, const std::string& window, const Json& arguments,
                                            std::string_view key = "rid") {
@@ -158,7 +159,8 @@ void PageObjects::add_menu_commands(const std::function<void(std::string command
                 co_return reference(number);
         co_return nullptr;
     });
-    // Answers the id of the chosen entry, null when the menu was closed.
+    // Opens a menu. Returns the id of the entry that the user has chosen, or null if they have closed the
+    // menu without choosing one.
     add("menu|popup", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         auto items = menu_items(CO_TRY(find_own(entries, window, arguments))->first);
         if (items.empty()) co_return nullptr;
@@ -288,7 +290,7 @@ Result<Json> PageObjects::keep_picture(const std::string& window, QImage image) 
     return last_number;
 }
 
-// The picture that "icon" names, as a PNG; "" = it names none.
+// Returns the picture that the argument "icon" names, as a PNG. "" = there is no such argument.
 Result<std::string> PageObjects::picture_png(const std::string& window, const Json& arguments) {
     if (!member(arguments, "icon")) return "";
     return png_of(TRY(find_own(pictures, window, arguments, "icon"))->second.image);

@@ -43,8 +43,8 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
                 if (key != "cid" && key != "clid" && key != "ctid" && key != "client_flag_talking" &&
                     (key != "client_badges" || clid != session.own_clid))
                     learn(key, value);
-    // The properties are stored before this waits for the ping. Otherwise they would overwrite newer ones
-    // that arrive during the wait.
+    // Store the properties before waiting for the ping. Newer properties may arrive during the wait, and
+    // these older ones would overwrite them.
     auto told = figures ? co_await figures->wait(until) : std::nullopt;
     if (told && *told)
         for (const auto& row : **told)

@@ -27,7 +27,8 @@ struct Catalog {
     std::vector<CatalogGroup> groups;
 };
 
-Catalog build_permission_catalog(const std::vector<PropertyMap>& rows);  // the answer to "permissionlist"
+// `rows` is the server's answer to "permissionlist"
+Catalog build_permission_catalog(const std::vector<PropertyMap>& rows);
 Json catalog_to_json(const Catalog& catalog);
 
 // The catalog is saved as "permission-catalog.json", so that the editor can open before the server has

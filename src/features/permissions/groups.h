@@ -7,11 +7,12 @@ namespace kq {
 
 // Whether a request is about server groups or channel groups. Both have the same requests.
 enum class GroupTarget { server, channel };
-Result<GroupTarget> parse_group_target(const Json& payload);  // from "server" or {"target": "server"}
+Result<GroupTarget> parse_group_target(const Json& payload);  // `payload` is "server" or {"target": "server"}
 const char* target_name(GroupTarget target);                  // "server" or "channel"
 
 Result<std::string> read_group_name(const Json& payload);
-Result<std::int64_t> read_group_type(const Json& payload);  // 0 template, 1 regular, 2 for queries
+// 0 = template, 1 = regular group, 2 = for server queries
+Result<std::int64_t> read_group_type(const Json& payload);
 
 struct GroupRecord {
     std::string name;
@@ -33,7 +34,8 @@ Request build_group_copy_request(GroupTarget target, std::int64_t source, const 
                                  std::int64_t type);
 Request build_group_permissions_copy_request(GroupTarget target, std::int64_t source, std::int64_t onto);
 Request build_group_rename_request(GroupTarget target, std::int64_t id, const std::string& name);
-Request build_group_delete_request(GroupTarget target, std::int64_t id);  // even if it has members
+// deletes the group even if it has members
+Request build_group_delete_request(GroupTarget target, std::int64_t id);
 
 RecordList& session_groups(Session& session, GroupTarget target);
 // Returns each group once, in the order in which the editor shows them.

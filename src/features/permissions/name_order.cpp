@@ -6,7 +6,8 @@
 namespace kq {
 
 NameKey name_key(std::string_view name) {
-    constexpr char32_t digit = 1 << 24, letter = 2 << 24;  // above all code points, so that letters come last
+    // larger than every code point, so that letters come last
+    constexpr char32_t digit = 1 << 24, letter = 2 << 24;
     NameKey key{{}, std::string(name)};
     for (char32_t c : QString::fromUtf8(name.data(), qsizetype(name.size())).toUcs4())
         key.first += (c >= '0' && c <= '9'         ? digit

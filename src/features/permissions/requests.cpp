@@ -82,7 +82,8 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
 // the groups that the session knows are returned.
 Task<std::vector<GroupRecord>> list_permission_groups(std::shared_ptr<Tab> tab, GroupTarget target,
                                                       bool live) {
-    (void)co_await get_permission_catalog(tab);  // `has_own_permission` needs the names
+    // loads the names of the permissions for `has_own_permission`
+    (void)co_await get_permission_catalog(tab);
     auto& state = tab->of_login<PermissionTabState>();
     auto& known = session_groups(tab->session, target);
     if (live || known.empty()) {
@@ -324,7 +325,8 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
 // After each change of a group, servers send a list of all groups. They do not say which group was deleted.
 // So if the list does not contain a known group, this function requests all groups again.
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
-    co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until the whole list has arrived
+    // gives the server time to send the whole list of groups
+    co_await tab->registry.runtime.sleep_for(milliseconds(200));
     tell_new_looks(*tab, target);
     auto listed = std::exchange(tab->of_login<PermissionTabState>().listed_groups[target], {});
     auto& known = session_groups(tab->session, target);
@@ -337,9 +339,9 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to this function's own request was also added to `listed_groups`. Remove it: on a slow line
-    // the answer arrives in parts, and its last part would otherwise be taken for a new list from which
-    // groups are missing.
+    // The answer to the request above was also added to `listed_groups`, so clear that list. On a slow line
+    // the answer arrives in parts. The last part alone would look like a new list from which groups are
+    // missing.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)
@@ -409,9 +411,9 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // If the window is already open, it must now show the requested group or person, even if the user
-         // has chosen another one there. But the window ignores a route (its view and parameters) that has
-         // not changed. So each request adds a new number to the route.
+         // The window may already be open, and the user may have chosen another group or person in it. It
+         // must still show the requested one. But the window ignores a route (its view and its parameters)
+         // that has not changed. So each request adds a new number to the route.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

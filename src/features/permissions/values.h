@@ -62,7 +62,8 @@ std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 // grant, its value is 0. "isSet" tells a 0 that somebody has set from a missing value.
 Json build_permission_values(const std::vector<PropertyMap>& rows);
 
-// {"clientDatabaseId", "uniqueId"?, "nickname"?} for each row that names somebody.
+// Returns the members of a group: {"clientDatabaseId", "uniqueId"?, "nickname"?} for each row that names a
+// person.
 Json collect_group_members(const std::vector<PropertyMap>& rows);
 
 }  // namespace kq

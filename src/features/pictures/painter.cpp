@@ -38,14 +38,15 @@ Result<Pipe> make_pipe() {
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-// Sets a timeout for reading and writing: the process at the other end may hang forever.
+// Sets a timeout for reading from the pipe and writing to it, because the process at the other end may hang
+// forever.
 void wait_at_most(const Descriptor& pipe, int seconds) {
     const timeval patience{.tv_sec = seconds, .tv_usec = 0};
     for (int way : {SO_RCVTIMEO, SO_SNDTIMEO})
         ::setsockopt(pipe.number, SOL_SOCKET, way, &patience, sizeof patience);
 }
 
-// Sends the file descriptor `pipe` to the process at the other end of `through`.
+// Sends the file descriptor `pipe` through the socket `through`, to the process at its other end.
 bool hand_over(const Descriptor& pipe, const Descriptor& through) {
     char byte = 0;
     iovec content{&byte, 1};
@@ -163,7 +164,7 @@ struct Painter::Process {
             far.close();
             wait_at_most(near, start_patience);
             if (is_given && receive_all(near, &word, 1)) return std::move(near);
-            stop();  // the program has ended, or hangs
+            stop();  // the painter program has ended or hangs
         }
         return fail("it does not answer");
     }
@@ -183,7 +184,7 @@ struct Painter::Process {
         }
         const int most = request.seconds + paint_patience;
         const auto end = Clock::now() + seconds(most);
-        wait_at_most(*pipe, most + 1);  // a second more than the painting process may take
+        wait_at_most(*pipe, most + 1);  // the timeout is a second longer than the painting process may take
         if (auto painted = exchange(*pipe, request, file)) return std::move(*painted);
         log_warning(
             fmt::format("[pictures] one of {} bytes cannot be shown ({})", file.size(), request.kind));
@@ -210,8 +211,8 @@ auto Painter::in_turn(PictureSizeClass kind, Priority priority, Function functio
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
-    // `pixels` gets a large picture only if the user has chosen it, like a photo for the avatar. So large
-    // pictures are decoded before all others.
+    // Other features request a large picture from `pixels` only if the user has chosen it, for example as
+    // their avatar. So large pictures are decoded before all others.
     auto priority = kind == PictureSizeClass::large ? Priority::first : Priority::none;
     co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;

@@ -61,7 +61,7 @@ std::int64_t pixels_of_bmp(std::string_view bmp, std::size_t at) {
     return side(at + 4) * side(at + 8);
 }
 
-// The pixels of the largest picture in the file.
+// The number of pixels of the largest picture in an ICO file.
 std::int64_t pixels_of_ico(std::string_view ico) {
     std::int64_t pixels = 0;
     for (std::size_t i = 0, count = std::size_t(number_in(ico, 4, 2)); i < count; ++i) {
@@ -118,8 +118,8 @@ std::string part_of_picture(int kind, std::string_view part) {
     using namespace std::string_view_literals;
     auto content = part.substr(std::min<std::size_t>(2, part.size()));
     if (kind == app0 && content.starts_with("JFIF\0"sv)) {
-        // The rest of the segment may be a thumbnail. It may show parts of the photo that the user has
-        // cropped.
+        // Keep only the beginning of the segment. The rest may be a thumbnail, and it may show parts of the
+        // photo that the user has cropped.
         std::string head(content.substr(0, 12));
         head.resize(14);
         return "\0\x10"s + head;

@@ -20,7 +20,8 @@ enum class PictureSizeClass { small, large };
 boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab,
                                                                 PictureSizeClass kind, Priority priority);
 
-void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
+// Pauses the downloads of pictures from this server. If a longer pause is already running, it stays as it is.
+void hold_pictures_back(Tab& tab, Clock::duration duration);
 
 // Downloads an icon or an avatar from the voice server, which stores them among the files of channel 0. Call
 // `take_picture_turn` first, and keep the pointer that it returns until the download has ended. Retries once

@@ -7,9 +7,9 @@ namespace kq {
 namespace {
 
 constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
-// The user's answers to the question whether a plugin may hear keys of the number pad: yes and no. They are
-// stored in the list of permissions that the user has granted to the plugin, but a manifest cannot ask for
-// this permission.
+// The two possible answers to the question whether a plugin may hear keys of the number pad: yes and no. The
+// user's answer is stored in the list of permissions that they have granted to the plugin. But it is no real
+// permission: a manifest cannot ask for it.
 constexpr const char *digits = "digits", *no_digits = "no digits";
 
 Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {

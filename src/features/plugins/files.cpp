@@ -24,7 +24,8 @@ std::unexpected<Error> no_access(const fs::path& path) {
                 "EACCES");
 }
 
-// The system's error as plugins know it: "ENOENT: No such file or directory, '\a\b'".
+// Converts an error of the system into the form that plugins expect: "ENOENT: No such file or directory,
+// '\a\b'".
 std::unexpected<Error> file_error(int error, const fs::path& path, std::string text = {}) {
     std::string_view code = error == ENOENT                     ? "ENOENT"
                             : error == EACCES || error == EPERM ? "EACCES"
@@ -42,8 +43,9 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // Plugins need an error code like "EACCES", but `error` has only a text. So this finds out whether the
-    // program may access the path `touched`. If not, the reason is the code, otherwise the code is EIO.
+    // Plugins need an error code like "EACCES", but `error` has only a text. So this checks whether the
+    // program may access the path `touched`. If not, the plugin gets the code of that refusal, otherwise
+    // "EIO".
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }

@@ -39,7 +39,7 @@ Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments)
 
 // The folders for the browser data of a plugin's pages, like local storage. The browser sets no limit, so
 // pages could fill the whole disk. All functions block.
-using BrowserFolders = std::array<fs::path, 2>;  // the folder with the least important data first
+using BrowserFolders = std::array<fs::path, 2>;  // two folders, the one with the less important data first
 std::uintmax_t stored_in_browser(const BrowserFolders& folders);
 // Whether the disk is almost full and the plugin has stored a lot since `stored_before` was measured.
 bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before);

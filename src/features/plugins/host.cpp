@@ -128,7 +128,7 @@ struct PluginHost::Page {
     // The stages of the plugin's hidden page, in this order: it can be requested, its window loads it, it is
     // ready for calls, it is closed.
     enum class Stage { offered, loading, ready, closed } stage = Stage::offered;
-    Signal went_on;  // the page has reached its next stage
+    Signal went_on;  // notified when the page has reached its next stage
     void go_on(Stage next) {
         stage = next;
         went_on.notify();
@@ -246,8 +246,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // If the page has not read the answers to earlier calls yet, its next file call waits. But a page
-        // that is blocked by a call cannot read answers, so then the file call does not wait.
+        // A file call has to wait while the page has not read the answers to its earlier calls. But it does
+        // not wait if a call blocks the page, because a blocked page cannot read any answers.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));

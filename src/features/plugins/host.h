@@ -65,7 +65,7 @@ class PluginHost {
     Result<Opened> open(PluginPage page);
     // From now on all calls of the plugin are refused, and its web servers are closed.
     void close(const std::string& key);
-    // Whether the plugin itself serves this port of the computer.
+    // Whether the plugin has opened a web server at this port of the computer.
     bool has_server(const std::string& key, std::uint16_t port) const;
     void set_picked_files(const std::string& key, std::vector<fs::path> picked);
 

@@ -99,7 +99,8 @@ Task<Json> install(Installer installer, PreparedPlugin prepared, Scope page) {
         co_return fail("failure.pluginReplaces", std::move(values), replaces_other_plugin);
     }
     const bool was_running = old && list.plugins.find(old_id);
-    co_await list.plugins.stop(old_id);  // the old plugin may run even if its folder has been deleted
+    // stops the old plugin, which may still run even if its folder has been deleted
+    co_await list.plugins.stop(old_id);
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
         const bool is_update = old && (catalog_id.empty() || is_same_offer);
@@ -149,7 +150,7 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     auto scratch = destroyed_on_pool(list.program.runtime,
                                      std::make_unique<ScratchPath>(list.program.data, "tkq-plugin"));
     const auto archive = scratch->path / "plugin.zip";
-    std::error_code ignored;  // if this folder cannot be created, the download fails
+    std::error_code ignored;  // if the folder cannot be created, the download fails and returns an error
     fs::create_directory(scratch->path, ignored);
     tell(0, "Plugin-Download wird gestartet…");
     auto downloaded = co_await download_offer(

@@ -128,9 +128,9 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A plugin that works must not be replaced by a version that cannot start.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    // The new version keeps the stored data of the plugin that it replaces. If it replaces none, there may
-    // still be a folder `place` with stored data but without a manifest, which does not count as a plugin.
-    // Then the new plugin gets this data.
+    // The new version keeps the stored data of the plugin that it replaces. If it replaces none, the folder
+    // `place` may still exist, with stored data but without a manifest. Such a folder does not count as a
+    // plugin, but the new plugin gets its data.
     TRY(copy_stored_data(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);

@@ -20,7 +20,8 @@ struct PluginList {
 
     struct Entry {
         InstalledPlugin plugin;
-        std::optional<std::vector<std::string>> new_permissions;  // the user has to agree first
+        // permissions that the user has to agree to before the plugin can start
+        std::optional<std::vector<std::string>> new_permissions;
         std::string catalog_id;
     };
     Task<std::vector<Entry>> read() const;

@@ -350,7 +350,7 @@ Task<> Plugins::watch(Pointer plugin) {
 // Ends the plugin and deletes what its pages have stored, as browsers do when the disk is full.
 Task<> Plugins::end_for_full_disk(Pointer plugin) {
     set_stage(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
-    auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
+    auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again until this turn ends
     co_await needs.desktop.window_labels();            // waits until the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         delete_browser_data(folders);

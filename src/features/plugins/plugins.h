@@ -31,7 +31,8 @@ struct RunningPlugin {
     std::string window;                   // label of its hidden page
     std::set<std::string> subscriptions;  // subscribed events: "talk", "mute", "connection"
     bool can_open = false;                // its script has a function `openUi`
-    Time unwanted_until{};                // no new windows until then: the user has just closed several
+    // the plugin opens no new windows before this time, because the user has just closed several
+    Time unwanted_until{};
     // After the user has pressed the plugin's shortcut, the plugin may open one window until this time, even
     // if `unwanted_until` forbids new windows.
     Time wanted_until{};
@@ -97,7 +98,7 @@ class Plugins {
     Task<> start(InstalledPlugin installed);
     // Loads all plugins at the same time, but starts their scripts in this order.
     void start_all(std::vector<InstalledPlugin> installed);
-    boost::asio::awaitable<void> stop(std::string id);  // does not wait for a start that is under way
+    boost::asio::awaitable<void> stop(std::string id);  // a plugin that is still starting is ended at once
     void stop_all();                                    // call it when the program ends
 
     std::shared_ptr<RunningPlugin> find(std::string_view id) const;
@@ -142,7 +143,7 @@ class Plugins {
 
     std::map<std::string, Handler> handlers;
     std::vector<Pointer> running;
-    std::map<std::string, Error> errors;  // by id
+    std::map<std::string, Error> errors;  // by the plugin's id
     std::uint64_t last_window = 0;
     bool is_over = false;
     std::unique_ptr<RuntimeThread> thread;

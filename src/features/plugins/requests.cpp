@@ -42,7 +42,8 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
     auto entry = CO_TRY(co_await list.find(request));
     auto written = co_await list.program.runtime.on_pool([folder = entry.plugin.folder]() -> Result<> {
         std::error_code unknown;
-        // Nothing to write if the plugin's folder has been deleted by hand.
+        // The plugin's folder stores whether the plugin is switched on. If the folder has been deleted by
+        // hand, nothing has to be written.
         if (!fs::exists(folder, unknown) && expect_data_folder(folder)) return {};
         return write_plugin_switch(folder, false);
     });

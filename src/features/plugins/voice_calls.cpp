@@ -67,8 +67,9 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     Json target;
     if (!people.empty()) {
         target = {{"clientIds", people}, {"channelIds", Json::array()}};
-        // A plugin's client numbers belong to the server of the active tab. The user's microphone may be open
-        // on another server, where the same numbers belong to other people.
+        // The plugin names people by their client numbers on the server of the active tab. The user's
+        // microphone may be open on another server, where the same numbers belong to other people. So the
+        // whisper target also names the connection.
         if (voice.tabs.active) target["connectionId"] = *voice.tabs.active;
     }
     co_return co_await choose_whisper(voice, std::move(call), std::move(target));

@@ -29,7 +29,7 @@ constexpr std::size_t longest_script = 1 << 20;
 struct OwnWindow {
     std::string label;
     Scope::Ending ending;
-    bool is_on_top = false;  // set by the plugin
+    bool is_on_top = false;  // the plugin keeps this window above all others
     WindowChange later;      // changes that wait until the user has answered a question
 };
 struct OwnWindows {
@@ -38,8 +38,8 @@ struct OwnWindows {
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
     // After the user has closed several windows of the plugin, each press of the plugin's shortcut allows
-    // only one new window. `answer` is the number of that window. `answered` identifies the key press that
-    // has allowed it, by the value that `RunningPlugin::wanted_until` had then.
+    // only one new window. `answer` is the number of that window. `answered` tells which press has allowed
+    // it: each press sets `RunningPlugin::wanted_until`, and `answered` is a copy of that value.
     Time answered{};
     Number answer = 0;
 };
@@ -372,7 +372,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
                                                    {Kind::lost_focus, "blur"},
                                                    {Kind::destroyed, "closed"}};
     // While the program asks the user an important question, no window of a plugin may cover it. But the page
-    // itself may have switched to full screen, so end that.
+    // in this window may have switched to full screen by itself, so end the full-screen mode.
     if (event.kind == Kind::resized && is_covering_forbidden(calls) && find_window(calls, event.window)) {
         calls.desktop.change_window(event.window, {.fullscreen = false});
         raise_questions(calls);

@@ -26,8 +26,8 @@ std::string first_filled(std::string text, std::string otherwise) {
 }
 
 struct Pokes {
-    std::vector<Json> list;  // the newest first
-    Time rest{};             // the window does not appear again before this time
+    std::vector<Json> list;  // the received pokes, the newest first
+    Time rest{};             // the poke window does not appear again before this time
     bool wait = false;       // a task is already waiting for the end of `rest`
 };
 
@@ -56,7 +56,8 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
 // user is typing. Then it appears at the main window's right edge, below the title and the tabs.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
-    if (state && state->visible) co_return std::nullopt;  // stays in place: the user may have moved it
+    // a visible poke window stays in place, because the user may have moved it
+    if (state && state->visible) co_return std::nullopt;
     auto screen = co_await windows.desktop.screen_of("main");
     if (!screen) co_return std::nullopt;
     Position place{screen->work_position.x + screen->work_size.width - size.width - margin,

@@ -11,7 +11,8 @@ namespace kq {
 // thread-safe.
 
 Json list_bookmarks(const fs::path& data_dir);
-// Adds a bookmark, or replaces the one with the same id. Returns the whole list, like the next two functions.
+// `save_bookmark` adds a bookmark, or replaces the one with the same id. `save_bookmark`, `delete_bookmark`
+// and `import_bookmarks_file` return the whole list of bookmarks.
 Result<Json> save_bookmark(const fs::path& data_dir, const Json& bookmark);
 Result<Json> delete_bookmark(const fs::path& data_dir, std::string_view id);
 Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& file);

@@ -57,7 +57,7 @@ std::size_t tidy_sound(Json& settings) {
     settings["pushToTalk"] = true;
     return rescued;
 }
-// Half a login to the forum is useless, so nothing is rescued.
+// Deletes a damaged login to the forum, because a part of it would be useless.
 std::size_t drop_forum_login(Json& account) {
     account = nullptr;
     return 0;

@@ -26,6 +26,6 @@ std::optional<std::string> redact_text(RedactionContext& context, std::string_vi
 // without their private data.
 std::string redact_log_text(std::string_view text, RedactionContext& context);
 
-std::string shorten_log_for_report(std::string text);  // its last 10 MiB
+std::string shorten_log_for_report(std::string text);  // returns the last 10 MiB of the log
 
 }  // namespace kq

@@ -150,7 +150,7 @@ Json parse_report_answer(int status, const std::string& page, const Json& file_n
                        {"files", file_names}};
     if (auto box = extract_div_text(text, "fr-error"))
         return {{"ok", false}, {"error", "server"}, {"message", first_characters(*box, 300)}};
-    // An error status means that the form has not arrived, whatever the page says.
+    // If the HTTP status is an error, the form has not arrived, no matter what the page says.
     if (status >= 400) return unknown;
     if (auto box = extract_div_text(text, "fr-success")) return sent(*box);
     static const QRegularExpression arrived(

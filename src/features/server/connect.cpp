@@ -14,7 +14,8 @@
 namespace kq {
 namespace {
 
-constexpr std::string_view given_up = "given-up";  // the user has closed the tab meanwhile
+// error kind: the user has closed the tab before it was connected
+constexpr std::string_view given_up = "given-up";
 
 struct Stored {
     ChosenIdentity identity;

@@ -82,7 +82,8 @@ constexpr std::pair<std::string_view, std::string_view> event_keys[] = {
     {"FILE.DOWNLOAD.FINISHED", "file.download.finished"},
 };
 
-// Pairs of events: the second one gets the sound of the first if it has none itself.
+// Pairs of events. If a sound pack has no sound for the second event, the second event gets the sound of the
+// first.
 constexpr std::pair<const char*, const char*> related_events[] = {
     {"server.edited.self", "server.edited"},
     {"connection.banned", "user.banned"},

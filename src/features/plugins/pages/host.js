@@ -21,8 +21,8 @@ function requirePermission(permission) {
   if (!permissions.has(permission)) throw new Error(`Plugin ${info.id} missing permission: ${permission}`);
 }
 
-// Makes a function of `ctx`. If the plugin lacks the permission, the function fails at once and sends nothing
-// to the program.
+// Creates a function for the plugin's context (`ctx`). If the plugin lacks the permission for this function,
+// a call fails at once, and nothing is sent to the program.
 const guarded =
   (permission, op, toArgs = () => ({})) =>
   async (...parameters) => {

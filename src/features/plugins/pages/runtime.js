@@ -74,7 +74,7 @@
   const longestMessage = 1 << 20; // in characters; more calls are split into several messages
   const waiting = new Map(); // the calls under way, by their number
   let lastCall = 0;
-  let unsent = []; // as JSON texts
+  let unsent = []; // messages that were not sent yet, as JSON texts
   let isSending = false;
   let isOver = false;
 

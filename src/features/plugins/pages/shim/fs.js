@@ -30,7 +30,8 @@ function writing(path, data, options) {
     throw Object.assign(new Error(`EIO: File too large, '${pathOf(path)}'`), { code: 'EIO' });
   return { path: pathOf(path), data: bytesToBase64(bytes) };
 }
-// The call to the program for a flag like 'w', 'a' or 'wx', with its arguments.
+// Returns the name and the arguments of the program's call that writes a file. The call depends on the flag
+// with which the plugin opens the file, like 'w', 'a' or 'wx'.
 function writingBy(path, data, options, usual) {
   const flag = String(options?.flag ?? usual);
   const what = writing(path, data, options);

@@ -1,6 +1,6 @@
 const { rpc, Buffer, EventEmitter, bytesToBase64, base64ToBytes, servers, uncaught } = window.__tkq;
 
-const patience = 55_000; // the program itself gives up after 60 s
+const patience = 55_000; // ms for the answer to a request; the program itself gives up after 60 s
 
 export const METHODS = ['DELETE', 'GET', 'HEAD', 'OPTIONS', 'PATCH', 'POST', 'PUT'];
 export const STATUS_CODES = {
