@@ -159,10 +159,11 @@ int main(int argc, char** argv) {
     guard_data_folder(data, data / SingleInstance::lock_name, [&] {
         runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); });
     });
-    add_damaged_files_request(router, data);  // must run before other code reads these files
+    add_damaged_files_request(router, data);  // must run before other code reads the files in `data`
     Settings settings(runtime, data);
     settings.keeper.tell = [&](const Error& reason) {
-        if (reason.kind == failure::data_gone) return;  // "app:on-data-gone" already reports this error
+        // the event "app:on-data-gone" already reports this error
+        if (reason.kind == failure::data_gone) return;
         auto error = make_error("failure.settingsNotSaved", {{"reason", reason}});
         emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});
     };
@@ -221,8 +222,8 @@ int main(int argc, char** argv) {
         return taken.get_future().get();
     });
     runtime.spawn([&]() -> Task<> {
-        // Do this before the windows open, because the desktop's panel looks up a window's icon only once,
-        // when the window appears.
+        // Register the program with the desktop before its windows open, because the desktop's panel looks up
+        // a window's icon only once, when the window appears.
         (void)co_await register_with_desktop(program);
         co_return co_await open_windows(program, arguments);
     });

@@ -13,7 +13,8 @@
 namespace kq {
 namespace {
 
-// Tells the reader which kind of picture to expect. Otherwise it would guess the kind from the content.
+// Tells Qt's image reader which kind of picture to expect. Otherwise it would guess the kind from the
+// content.
 void begin(QImageReader& reader, QBuffer& file, const char* kind) {
     file.open(QIODevice::ReadOnly);
     reader.setDevice(&file);

@@ -17,7 +17,7 @@ inline constexpr const char* length_units[] = {"%", "px", "em", "ex", "in", "cm"
 struct DrawingSize {
     double width = 0, height = 0;  // as written in the drawing, with the units below
     std::int32_t width_unit = 0, height_unit = 0;
-    double across = 0, down = 0;  // in pixels
+    double across = 0, down = 0;  // the same width and height in pixels
 };
 
 struct PaintAnswer {

@@ -27,7 +27,8 @@ struct AudioDevices {
     std::set<std::string> unplugged_inputs, unplugged_outputs;
     // Bluetooth devices that can only play sound now, because the system offers no microphone for them
     std::set<std::string> bluetooth_outputs_alone;
-    // For inputs with several microphones: those that are plugged in, the active one first.
+    // For each input device with several microphones: those microphones that are plugged in, the active one
+    // first.
     std::map<std::string, std::vector<std::string>> microphones;
     bool operator==(const AudioDevices&) const = default;
 };
@@ -45,8 +46,8 @@ class AudioStream {
     virtual AudioFormat format() const = 0;
     virtual bool runs() const { return true; }  // false while the device is starting, or delivers no sound
     virtual void wake() {}  // call this when there is new sound after `Play` has returned false
-    // `true` allows the system to switch off the loudspeaker's device while only silence is played. `wake`
-    // then takes longer.
+    // If the argument is true, the system may switch off the loudspeaker's device while only silence is
+    // played. `wake` then takes longer.
     virtual void allow_sleep(bool) {}
 };
 

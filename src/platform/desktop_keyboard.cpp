@@ -21,7 +21,7 @@ constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org
                      *screen_saver = "org.freedesktop.ScreenSaver";
 // The D-Bus names of the portal's backends begin with this text.
 constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";
-constexpr std::uint64_t never = UINT64_MAX;          // microseconds
+constexpr std::uint64_t never = UINT64_MAX;          // a time in microseconds that never comes
 constexpr const char* session_token = "talvori_kq";  // some desktops store the user's keys by this name
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
@@ -199,8 +199,8 @@ class DesktopKeyboard : public Keyboard {
             sd_bus_get_timeout(bus, &until);
             until = std::min(until, list_due);
         }
-        // In milliseconds. If the connection to the D-Bus is lost, try again after two seconds. Otherwise
-        // wait for the next event.
+        // The timeout for `poll`, in milliseconds. If the connection to the D-Bus is lost, the program tries
+        // to connect again after two seconds. Otherwise it waits for the next event.
         int patience = !bus && had_bus ? 2000 : -1;
         if (until != never) {
             auto time = now();
@@ -278,11 +278,10 @@ class DesktopKeyboard : public Keyboard {
     }
 
     // Call this when the desktop will not report the release of the pressed keys. They then count as
-    // released.
-    // But the user may still hold a whisper key. If the program only ended the whisper, the whole channel
-    // would hear the rest of it. So this function first reports that no shortcut has any keys, and then the
-    // real keys again. That tells the program that it has lost track of the whisper key, and it mutes the
-    // microphone.
+    // released. But the user may still hold a whisper key. If the program only ended the whisper, the whole
+    // channel would hear the rest of it. So the microphone must be muted. For that, this function first
+    // reports that no shortcut has any keys, and then the real keys again. From this, the program sees that
+    // it has lost track of the whisper key, and mutes the microphone.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;

@@ -13,7 +13,7 @@
 namespace kq {
 namespace {
 
-constexpr std::uint32_t longest_list = 4096, longest_title = 1024;  // in units of 4 bytes
+constexpr std::uint32_t longest_list = 4096, longest_title = 1024;  // size limits, in units of 4 bytes
 
 // Returns the path of a program for Windows, or "" if the process runs no such program. On Linux, a loader
 // runs these programs. So the process's executable is the loader, and the program's path is one of its
@@ -33,7 +33,8 @@ std::string program_of(std::uint32_t process) {
     if (file.filename().string().starts_with("wine"))
         if (auto program = windows_program(folder); !program.empty()) return program;
     std::string path = file;
-    // The system adds this text if an update has replaced the program's file.
+    // The system adds this text to the path of a running program if an update has replaced the program's
+    // file.
     constexpr std::string_view replaced = " (deleted)";
     if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
     return path;

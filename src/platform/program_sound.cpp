@@ -20,7 +20,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr std::size_t block = 2 * 960;  // samples
+constexpr std::size_t block = 2 * 960;  // samples in 20 ms of stereo sound
 constexpr auto block_time = 20ms;
 // Each program has a buffer for its sound. It begins to play when the buffer contains `reserve` samples, so
 // that there is no gap if the next sound arrives a little late. `most_kept` is the largest size of the

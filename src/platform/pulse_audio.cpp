@@ -12,7 +12,7 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t sample_rate = 48000;  // the sound server converts other rates, better than we would
-constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the server decides
+constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the sound server chooses the size
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
@@ -68,8 +68,8 @@ struct Device {
 struct DeviceList {
     std::vector<Device> inputs, outputs;
     std::string default_input, default_output;  // device ids
-    // Usually not set. But the default input can be a monitor, which records the sound of a loudspeaker, and
-    // not a microphone. Then this is the index of the monitor.
+    // Usually the default input is a microphone, and this is not set. But the default input can also be a
+    // monitor, which records the sound of a loudspeaker. Then this is the index of the monitor.
     std::uint32_t default_speaker = PA_INVALID_INDEX;
 };
 
@@ -177,9 +177,9 @@ class PulseStream : public AudioStream {
         return state() == PA_STREAM_READY && !has_stopped;
     }
 
-    // The buffer contains about a second of silence. This deletes it, so that the next word is played without
-    // delay. The buffer must shrink first. Otherwise the server would fill the large buffer with silence
-    // again.
+    // The playback buffer contains about a second of silence. This function deletes the silence, so that the
+    // next word is played without delay. It shrinks the buffer first. Otherwise the server would fill the
+    // large buffer with silence again.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;

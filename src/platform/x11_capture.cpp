@@ -536,7 +536,8 @@ class WindowList {
         return icon;
     }
 
-    // `set` and `unset` are the colours for a picture with one bit per pixel.
+    // Reads a pixmap's picture. If the pixmap has only one bit per pixel, `set` is the colour for 1 and
+    // `unset` is the colour for 0.
     Image drawn(xcb_pixmap_t pixmap, std::uint32_t set, std::uint32_t unset) {
         constexpr int longest_side = 1024;
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, pixmap), nullptr));

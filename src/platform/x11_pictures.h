@@ -64,7 +64,7 @@ class X11Pictures {
     std::size_t size = 0;
     std::unique_ptr<xcb_get_image_reply_t, XcbFreed> sent;
     std::uint8_t* memory = nullptr;
-    int width = 0, height = 0;  // the last picture
+    int width = 0, height = 0;  // size of the last picture
 };
 
 }  // namespace kq

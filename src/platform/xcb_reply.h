@@ -27,8 +27,8 @@ inline xcb_atom_t atom_named(xcb_connection_t* connection, std::string_view name
     return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
 }
 
-// A request for a property of a window, which has already been sent. `answer` waits for the reply. Callers
-// that need several properties should send all requests first.
+// A request for a window's property, which was already sent to the X server. `answer` waits for the reply.
+// Callers that need several properties should send all requests before they wait for the first reply.
 struct AskedProperty {
     xcb_connection_t* connection;
     xcb_get_property_cookie_t question;

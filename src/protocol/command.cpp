@@ -39,8 +39,8 @@ std::string_view cut(std::string_view& text, char separator) {
     return piece;
 }
 
-// Reads the entries of a command text. Most entries have the same names in the same order, so the names are
-// sorted only once.
+// Reads the entries of a command text. Most entries have the same names in the same order. So the names are
+// only sorted again if they differ from those of the previous entry.
 class EntryReader {
   public:
     PropertyMap read(std::string_view text) {

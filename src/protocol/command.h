@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// Compares the lengths of names first, because that is faster than comparing letters, and most names have
-// different lengths.
+// Sorts names by their length, and names of the same length by their letters. Comparing lengths is faster
+// than comparing letters, and most names have different lengths.
 struct ShorterName {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const {

@@ -61,7 +61,8 @@ Result<std::string> export_identity(const Identity& identity) {
 Result<Identity> import_identity(std::string_view text) {
     text = trim(text);
     if (text.empty()) return fail("failure.keyMissing");
-    // A key may begin like an exported identity, "2V...". So try first whether the text is a key.
+    // An exported identity begins with a number and "V", like "2V...". But a key without an offset may begin
+    // like that, too. So first try to read the whole text as a key.
     if (auto key = PrivateKey::from_text(text)) return Identity{key->text()};
     Identity identity;
     if (auto digits = text.find_first_not_of("0123456789");

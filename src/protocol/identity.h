@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// By this the user is recognised on every server: a P-256 key and the key offset. The offset is a number that
-// takes long to find, and determines the identity's security level.
+// Every server recognises the user by this identity: a P-256 key and the key offset. The offset is a number
+// that takes long to find, and determines the identity's security level.
 struct Identity {
     std::string private_key;  // as text; secret
     std::uint64_t key_offset = 0;

@@ -7,7 +7,9 @@
 namespace kq {
 namespace {
 
-constexpr std::uint8_t spurt_flag = 0x10;  // the other three bits next to the packet's type must be 0
+// The bit for `starts_spurt` in a packet's first byte. The lower four bits contain the packet's type, and the
+// other three bits must be 0.
+constexpr std::uint8_t spurt_flag = 0x10;
 
 std::unique_ptr<Botan::AEAD_Mode> make_cipher(std::string_view key, Botan::Cipher_Dir direction) {
     auto cipher = Botan::AEAD_Mode::create_or_throw("AES-128/EAX", direction);
@@ -17,7 +19,8 @@ std::unique_ptr<Botan::AEAD_Mode> make_cipher(std::string_view key, Botan::Ciphe
 
 }  // namespace
 
-// Botan needs its own kind of buffer. It is reused, so that packets need no new memory.
+// The cryptography library Botan needs its own kind of buffer. The buffer is reused, so that packets need no
+// new memory.
 struct Sealer::Buffer {
     Botan::secure_vector<std::uint8_t> bytes;
 };

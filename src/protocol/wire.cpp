@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// attempts to solve the puzzle in one call, which take about a millisecond
+// how many solutions of the puzzle are tried in one call; this takes about a millisecond
 constexpr int attempts_at_once = 4096;
 // if the server does not answer within this time, the handshake begins again: the server may have restarted
 constexpr auto patience = 3s;
@@ -75,7 +75,7 @@ class Opening {
         ByteReader reader{datagram.substr(header_size + nonce_size)};
         auto level = int(reader.number(1));
         if (level > highest_puzzle_level) return false;
-        // the client is already solving the puzzle, or has solved it
+        // Do nothing if the client is already solving the puzzle, or has solved it.
         if (puzzle || packet != hello) return true;
         puzzle_level = level;
         asked = datagram;

@@ -77,7 +77,7 @@ class Wire {
     // ends the connection after all earlier commands have arrived, or after two seconds
     void close(WireTime now);
 
-    void set_client_id(std::uint16_t id);  // this id is in all packets from now on
+    void set_client_id(std::uint16_t id);  // all packets that are sent from now on contain this id
     // The public key with which the other side has proved its identity: the server's key, or that of the
     // user's identity. Empty until then.
     const std::string& peer_key() const;

@@ -48,7 +48,7 @@ struct HttpAnswer {
     std::string body;
 
     bool operator==(const HttpAnswer&) const = default;
-    // `name` in lower case; returns the first such header; "" = none
+    // Returns the first header with this name, or "" if there is none. `name` must be in lower case.
     std::string header(std::string_view name) const;
 };
 

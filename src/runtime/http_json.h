@@ -15,7 +15,7 @@ constexpr std::size_t longest_json_answer = 2 << 20;
 // 200 and 299, or if the answer is not JSON.
 Task<Json> http_get_text(const Http& http, std::string url);
 
-// "HTTP 404 Not Found (https://example.org/)"
+// Returns an error text like "HTTP 404 Not Found (https://example.org/)".
 std::string http_refusal(int status, std::string_view url);
 
 }  // namespace kq

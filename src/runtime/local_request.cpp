@@ -129,7 +129,8 @@ std::string local_answer_bytes(int status, const std::map<std::string, std::stri
         if (!is_header_name(name) || known == "connection" || known == "content-length" ||
             known == "transfer-encoding")
             continue;
-        // A value can contain several cookies, one in each line. Each cookie needs a separate header.
+        // The value of "set-cookie" can contain several cookies, one in each line. Each cookie needs a
+        // separate header.
         for (auto part : known == "set-cookie" ? split(value, '\n') : std::vector<std::string_view>{value}) {
             bytes.append(name).append(": ");
             for (char letter : part)

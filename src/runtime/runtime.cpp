@@ -97,8 +97,8 @@ struct Runtime::State {
         });
     }
 
-    // For simulated time: does all work that is possible now, then sets the clock to the next timer before
-    // `end`.
+    // For simulated time: does all work that is possible now, and sets the clock to the next timer. Repeats
+    // this until no timer before `end` is left.
     void simulate(Time end) {
         for (;;) {
             while (io.poll() || jobs_elsewhere > 0)

@@ -104,7 +104,7 @@ class Signal {
 
   private:
     Runtime& runtime;
-    std::uint64_t waiting = 0;  // the waiting task; 0 = none
+    std::uint64_t waiting = 0;  // number of the waiting task; 0 = none
     bool notified = false;
 };
 

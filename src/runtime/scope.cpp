@@ -8,7 +8,7 @@ namespace kq {
 
 struct Scope::State {
     std::stop_source stop;
-    std::map<std::uint64_t, Work> endings;  // the oldest first
+    std::map<std::uint64_t, Work> endings;  // functions to call when the scope ends, the oldest first
     std::uint64_t last_number = 0;
 };
 

@@ -11,9 +11,9 @@
 namespace kq {
 namespace {
 
-// Changes the order of the channels below `parent`: channels that were directly below their sibling `order`
-// are now directly below the sibling `next`. The channel `cid` stays as it is. Each channel stores the id of
-// the sibling directly above it in "channel_order".
+// Each channel has a property "channel_order": the id of the channel directly above it, among the channels
+// with the same parent. This function replaces the value `order` by `next` in all channels with the parent
+// `parent`, except in the channel `cid`.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)
@@ -57,8 +57,7 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    // by channel id: the siblings that are directly below this channel according to their "channel_order", in
-    // reverse order
+    // For each channel id: the siblings whose "channel_order" is this id, in reverse order.
     std::map<std::int64_t, std::vector<std::size_t>> below;
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
@@ -97,7 +96,8 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
         while (auto waiting = take_below(siblings[next].cid)) ready.push(*waiting);
     }
 
-    // Last come channels whose order forms a loop, and those below such a loop.
+    // The channels that are still not placed come last. Their "channel_order" values form a loop, or lead to
+    // a loop.
     std::vector<std::size_t> result(placed.begin(), placed.end());
     auto placed_count = std::ptrdiff_t(result.size());
     for (std::size_t i = 0; i < siblings.size(); ++i)

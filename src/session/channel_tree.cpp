@@ -264,7 +264,8 @@ struct ChannelTree::State {
         std::ranges::copy_if(all, std::back_inserter(top), [](Channel* channel) { return !channel->parent; });
         open_below(top);
         place_open();
-        // These channels have parents that form a loop. The first channel of each loop is shown at the top.
+        // The channels that are not placed yet have parents that form a loop. The first channel of each loop
+        // is shown at the top.
         for (Channel* channel : all)
             if (!channel->placed) {
                 open.push_back(channel);

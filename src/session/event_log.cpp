@@ -13,7 +13,8 @@
 namespace kq {
 namespace {
 
-// Returns a channel's name in a form that cannot harm the event log.
+// Returns a channel's name in a safe form for the event log: the name cannot begin a link or change the
+// writing direction of the text after it.
 std::string channel_in_log(const Session& session, std::int64_t cid) {
     return quoted_in_log(channel_display_name(session, cid));
 }

@@ -91,9 +91,9 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// If a new tab has taken the microphone from another tab, the other tab waits until the new one gives it
-// back. This function changes for which tab it waits: for `to` and no longer for `from`. If `to` is empty, it
-// no longer waits. Two tabs never wait for the same tab.
+// If a new tab has taken the microphone from another tab, the other tab waits until the new tab gives it
+// back. This function finds the tab that waits for `from`, and makes it wait for `to` instead. If `to` is
+// empty, it no longer waits. Two tabs never wait for the same tab.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -186,15 +186,16 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // This tab has waited until `taker` gives the microphone back. If a third tab has taken it from
-        // `taker`, this tab now waits for the third tab.
+        // `tab` has waited until `taker` gives the microphone back. If a third tab has taken the microphone
+        // from `taker`, `tab` now waits for the third tab.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // If the user was away on `taker`, nobody could hear them. Then leave the microphone on this tab
-        // muted. Otherwise people here would suddenly hear the user.
+        // If the user was away on `taker`, nobody could hear them there. Then leave the microphone on `tab`
+        // muted. Otherwise the people on that server would suddenly hear the user.
         if (taker_away && !session.away) continue;
-        if (auto& saved = session.mute_before_away) saved->input = false;  // applies when the user comes back
+        // takes effect when the user is no longer away
+        if (auto& saved = session.mute_before_away) saved->input = false;
         if (session.away || session.output_muted) continue;
         session.input_muted = false;
         publish_tab_state(*tab);

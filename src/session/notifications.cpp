@@ -303,7 +303,8 @@ void statistics_requested(Tab& tab, const Command&) {
     send_command(tab, "setconnectioninfo", std::move(answer));
 }
 
-// The functions that handle the server's commands. After each call, the changes are published.
+// The functions that handle the server's commands. After most calls, the changes are sent to the pages, see
+// `is_for_pages`.
 const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handlers = {
     {"initserver", server_greets},
     {"channellist", channel_listed},

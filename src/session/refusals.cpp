@@ -15,7 +15,8 @@ struct Meaning {
     std::int64_t number;     // the server's error number; 0 = only the text is known
     std::string_view words;  // in lower case without punctuation; "" = only the number is known
     std::string_view kind;
-    // The key of our own, translated text. Pages show it if the server's text is exactly `words`.
+    // The translation key of our own text for this error. Pages show our text if the server's text is exactly
+    // `words`.
     std::string_view key;
 };
 

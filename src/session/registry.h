@@ -63,7 +63,7 @@ struct TabRegistry {
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // the active tab's connection id
-    std::optional<std::string> transmit;     // the tab on which the user talks
+    std::optional<std::string> transmit;     // id of the tab on which the user talks
     // Remembers where the microphone was open when the user muted it: the microphone's tab, and the tab that
     // was active then. A key can later open the microphone there again.
     struct ClosedMicrophone {

@@ -162,8 +162,8 @@ ActiveSoundPack SoundPacks::active() const {
     if (auto time = member(stored, "updatedAt"); time && time->is_number())
         active.updated_at = lenient_integer_at(stored, "updatedAt");
     if (exists(id)) return active;
-    // If the active pack is missing, look for the same pack under another id. The user may have installed it
-    // again.
+    // If the active pack is missing, the user may have installed it again, and it may have another id now. So
+    // look for the same pack under another id.
     auto again = active.catalog_id.empty() ? std::nullopt : find_by_catalog_id(active.catalog_id);
     auto found = again ? again->id : resolve(id);
     if (found && *found != id) {

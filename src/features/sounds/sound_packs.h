@@ -11,8 +11,8 @@ struct SoundPack {
     std::string id, name;
     fs::path folder;
     std::optional<std::string> author, version;
-    std::optional<std::string> catalog_id;  // if it was downloaded from the catalog
-    std::optional<std::string> image_file;  // a preview, in the pack's folder
+    std::optional<std::string> catalog_id;  // the pack's id in the catalog, if it comes from there
+    std::optional<std::string> image_file;  // a preview picture in the pack's folder
     SoundFiles files;
 
     Json json() const;  // for pages
@@ -30,11 +30,12 @@ struct ActiveSoundPack {
 // Every function reads or writes files, so call them on the thread pool.
 class SoundPacks {
   public:
-    // `program_file` reads a file of the frontend: "/soundpacks/speech/de/connection.connected.wav".
+    // `program_file` returns the content of a frontend file with a path like
+    // "/soundpacks/speech/de/connection.connected.wav".
     using ProgramFile = std::function<std::optional<std::string>(const std::string& path)>;
     SoundPacks(fs::path data, fs::path program_folder, ProgramFile program_file);
 
-    fs::path folder() const;  // of the installed packs; created if it is missing
+    fs::path folder() const;  // contains the installed packs; created if it is missing
     std::vector<SoundPack> installed() const;
     std::optional<SoundPack> find_by_catalog_id(std::string_view catalog_id) const;
     std::optional<fs::path> folder_of(std::string_view id) const;  // of an installed pack
@@ -45,7 +46,7 @@ class SoundPacks {
     Result<std::string> choose(std::string_view id) const;
     Result<> remove(std::string_view id) const;  // if the active pack is removed, "speech" is chosen
 
-    // An empty pack with a file that explains how to fill it.
+    // Creates an empty pack with a file that explains how to add sounds.
     Result<SoundPack> create(std::string_view name) const;
     // Imports a pack. `source` is the pack's folder, an archive, or any file in the pack's folder. A pack
     // that already lies in `folder()` is not copied.
@@ -58,9 +59,9 @@ class SoundPacks {
     // Finds a sound of any pack as a file on the disk. A sound that is built into the program is first copied
     // to the disk, once.
     std::optional<fs::path> find_sound(const std::string& id, const std::string& file) const;
-    void remove_old_copies() const;  // copies of built-in sounds, made by other versions of the program
-    // Call this at the start. If the program was killed during an import, this removes what is unfinished and
-    // restores the packs that were there before.
+    void remove_old_copies() const;  // deletes copies of built-in sounds that other program versions made
+    // Call this when the program starts. If the program was killed during an import, this deletes the
+    // unfinished pack and restores the packs that the import was replacing.
     void finish_imports() const;
 
   private:

@@ -14,10 +14,11 @@ namespace kq {
 // "spatial-3d.json".
 class Positions {
   public:
-    explicit Positions(const Json& file);  // null = nothing remembered
+    explicit Positions(const Json& file);  // null = no places are stored
 
     void clear_clients();  // call it after a new login, which changes all client numbers
-    // Carries out a page's request. Returns true if `file` has changed and must be stored.
+    // Handles a page's request about the places. Returns true if the result of `file` has changed, and must
+    // be stored.
     bool change(const Json& request, const std::string& connection_id);
 
     const Json& state() const { return current; }  // for the pages

@@ -15,7 +15,7 @@ struct Pose {
     double x = 0, y = 0, z = 0;
     double yaw = 0;                // in degrees: 0 looks towards positive z, 90 towards positive x
     std::optional<double> range;   // how far the voice can be heard
-    std::optional<double> volume;  // if set, it counts instead of the distance
+    std::optional<double> volume;  // a fixed volume that does not depend on the distance
     std::optional<bool> alive;     // false = dead in the game, so nobody hears them
 };
 Pose read_pose(const Json& pose);
@@ -28,11 +28,11 @@ double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as w
 // has placed them.
 class Scene {
   public:
-    // `changed` is called when `state` has changed.
+    // `changed` is called whenever the result of `state` may have changed.
     Scene(TabRegistry& tabs, std::function<void()> changed);
 
     void lead(const Scope& plugin, const std::string& name);
-    void leave(const Scope& plugin);  // people sound as usual until a plugin leads again
+    void leave(const Scope& plugin);  // people sound as usual until a plugin calls `lead` again
     void clear();                     // like `leave`, and removes all places
     void put_user(const Pose& pose);
     void put(const Scope& plugin, Tab& tab, std::uint16_t client_id, const Pose& pose);
@@ -42,9 +42,9 @@ class Scene {
     void ignore_until_placed(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
-    // Returns the server whose people are in the scene: the one that hears the user's microphone. But if the
-    // user is muted and nobody has a place on that server, this is another server on which people have
-    // places.
+    // Returns the server whose people are in the scene: the one that hears the user's microphone. If no
+    // server hears it, this is the active tab's server. But if no plugin has placed people there, it is
+    // another server on which plugins have placed people, if there is one.
     std::shared_ptr<Tab> server_of_scene() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages
@@ -52,7 +52,7 @@ class Scene {
   private:
     TabRegistry& tabs;
     const std::function<void()> changed;
-    ValuesByOwner<std::string> leaders;  // the names of the leading plugins
+    ValuesByOwner<std::string> leaders;  // names of the plugins that control the scene
     bool is_on = false;
     Pose user;
     std::set<std::string> left_to_user;  // unique ids of people whose volume the user has set

@@ -30,8 +30,8 @@ struct ThemeService {
     const Http http;
     const fs::path data;
     const Themes themes{data};
-    std::mutex telling = {};  // keeps events in order: the last one has to name the active theme
-    // When the theme was last changed, and when a window has last crashed since then.
+    std::mutex telling = {};  // keeps events in order, so that the last event names the active theme
+    // `chosen`: when the theme was last changed. `died`: when a window has last crashed after that.
     std::optional<Time> chosen = {}, died = {};
 
     // Runs a function that may change the active theme, and tells all pages. The function gets its own
@@ -101,7 +101,7 @@ Task<Json> download_theme(ThemeService& service, IpcRequest& request) {
 Task<Json> create_theme(ThemeService& service, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await service.change([&] { return service.themes.create(name); }));
-    // ignores an error, because the theme exists even if its folder cannot be opened
+    // If the folder cannot be opened, ignore the error, because the theme was created anyway.
     co_await service.desktop.open_folder(theme.folder);
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }

@@ -16,8 +16,8 @@ namespace {
 
 constexpr const char* style_sheets[] = {"theme.css", "style.css", "custom.css"};
 constexpr const char* descriptions[] = {"theme.json", "pack.json"};
-// If a user copies the template by hand into the folder of the themes, the copy has this name. It is not
-// listed as a theme.
+// If a user copies the template for new themes into the themes' folder by hand, the copy has this name. Such
+// a copy is not listed as a theme.
 constexpr std::string_view template_id = "_user_template";
 constexpr std::string_view own_look = "default";
 constexpr const char* selection = "active-ui-theme.json";
@@ -213,7 +213,8 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("failure.themeSheet");
     TRY(make_folder(data / "settings"));
     // A theme can make the whole window unreadable, so the user must always be able to switch it off. If the
-    // disk is full, `write_or_remove` deletes the file with the chosen theme, which has the same effect.
+    // disk is full, `write_or_remove` deletes the file that names the active theme. That switches the theme
+    // off, too.
     auto write = id.empty() ? write_or_remove : write_file;
     TRY(write(data / "settings" / selection,
               json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
@@ -281,7 +282,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        // Another error, like a full disk, does not mean that the archive is damaged. So return this error.
+        // Return all other errors unchanged. If the disk is full, for example, the archive is not damaged.
         return std::unexpected(done.error());
     }
     return import_folder(unpacked, catalog_id, name);

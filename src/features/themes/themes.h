@@ -12,8 +12,8 @@ struct Theme {
     fs::path folder;
     std::optional<std::string> author, version;
     std::optional<std::string> color_scheme;  // "light" or "dark"
-    std::optional<std::string> catalog_id;    // of the offer that it was downloaded from
-    std::optional<std::string> mistake;       // why its description cannot be read
+    std::optional<std::string> catalog_id;    // the theme's id in the catalog, if it comes from there
+    std::optional<std::string> mistake;       // why the theme's description file cannot be read
 
     Json json() const;  // for pages
 };
@@ -25,7 +25,7 @@ class Themes {
   public:
     explicit Themes(fs::path data) : data(std::move(data)) {}
 
-    fs::path folder() const;  // made when it is missing
+    fs::path folder() const;  // contains the installed themes; created if it is missing
     std::vector<Theme> installed() const;
     std::optional<fs::path> folder_of(std::string_view id) const;
 

@@ -6,14 +6,16 @@
 
 namespace kq {
 
-// What the tray shows of the program.
+// The state of the program that the tray icon, its tooltip and its menu show.
 struct TrayState {
-    std::string connection;  // the tab that the menu is about: the active one, else the first live one
-    std::string name;        // of the tab's server
+    // id of the tab that the menu controls: the active tab, or else the first one that is connected or
+    // connecting
+    std::string connection;
+    std::string name;      // of the tab's server
     std::string heard_on;  // the server that hears the microphone, if it is not the server of the menu's tab
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // also while connecting
-    std::string on_its_way;  // while connecting: the key of the status text, like "connection.connecting"
+    std::string on_its_way;  // while connecting: translation key of the status, like "connection.connecting"
     bool away = false;
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;
@@ -40,7 +42,7 @@ class TrayControl {
 
     void follow_tray_event(const TrayEvent& event);
 
-    Task<> run_tray_refresh(std::string icon_png);  // until the program ends
+    Task<> run_tray_refresh(std::string icon_png);  // updates the tray icon until the program ends
 
   private:
     TrayState capture_tray_state() const;

@@ -29,8 +29,8 @@ QImage in_grey(QImage image, double brightness) {
     return image;
 }
 
-// A ball lit from above, with a gleam to the left. To get smooth edges it is drawn in twice the size, with 16
-// samples for each pixel.
+// Draws a ball that is lit from above, with a highlight on the left. For smooth edges (anti-aliasing), it is
+// drawn at twice its size, with 16 samples for each pixel.
 QImage draw_ball(const QColor& colour) {
     constexpr int large = 2 * side, points = 4;
     constexpr double centre = 31.5, radius = 25.6;

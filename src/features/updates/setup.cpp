@@ -37,7 +37,7 @@ Result<fs::path> find_setup_file(const fs::path& folder) {
     return found[0];
 }
 
-// Waits up to a second for a process to end, and returns its exit code; none = it still runs.
+// Waits up to a second for a process to end. Returns its exit code, or nullopt if it is still running.
 std::optional<int> wait_for_early_exit(pid_t process) {
     for (int i = 0; i < 20; ++i) {
         int status = 0;
@@ -62,7 +62,7 @@ Result<Pipe> make_pipe() {
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-// Reads until no process has the pipe open for writing any more, or `most` bytes have arrived.
+// Reads from the pipe until all its writers have closed it, or until `most` bytes have arrived.
 std::string read_all(const Descriptor& pipe, std::size_t most = 10'000) {
     std::string text(most, '\0');
     std::size_t length = 0;
@@ -134,7 +134,7 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
                                    {packed.number, begins.in.number, reason.in.number}));
     begins.in.close();
     reason.in.close();
-    if (read_all(begins.out, 1).empty()) {             // any byte means that the installation begins
+    if (read_all(begins.out, 1).empty()) {             // no byte = the installation has not begun
         constexpr int dismissed = 126, refused = 127;  // exit codes of pkexec
         auto words = read_all(reason.out);
         int status = 0;

@@ -47,7 +47,8 @@ Result<> check_update(const Json& asset, const VersionNumbers& version, std::str
         return fail("failure.updateOlder", {{"version", version.text()}});
     if (signed_by.empty()) return {};
     auto key = from_base64(signed_by), signature = from_base64(text_at(asset, "signature"));
-    // The signed text names the program, because the owner of the key may sign other things with it, too.
+    // The signed text begins with the program's name. The owner of the key may sign other things with it,
+    // too, and those signatures must not be valid here.
     auto text = "talvori-kq linux x64 " + version.text() + " " + ascii_lower(trim(text_at(asset, "sha256")));
     if (!key || !signature || !has_signed(*key, text, *signature)) return fail("failure.updateUnsigned");
     return {};

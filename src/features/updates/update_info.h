@@ -39,7 +39,8 @@ Result<> check_update(const Json& asset, const VersionNumbers& version, std::str
 // Reads a version like "4.3.4", "v4.10" or "4.3.4-beta2". Parts that are no numbers count as 0.
 std::array<std::uint64_t, 3> parse_version_triplet(std::string_view text);
 
-// The status for pages. Without `info` it says that the service has not answered.
+// Returns the update status for pages. Without `info`, the status says that the update service has not
+// answered.
 Json build_update_status(const std::optional<Json>& info, std::string_view channel,
                          std::string_view current_version, std::int64_t current_timestamp, bool can_update);
 

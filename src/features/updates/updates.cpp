@@ -28,7 +28,8 @@ namespace {
 constexpr std::size_t largest_archive = 512 << 20;
 constexpr auto already_installing = "failure.updateBusy";
 
-// A symlink to the folder of the last installation, while that folder exists.
+// The path of a symlink to the folder with the files of the last update. The symlink is deleted together with
+// that folder.
 fs::path work_link(const fs::path& data_dir) {
     return data_dir / "update";
 }
@@ -76,7 +77,7 @@ struct Archive {
     bool is_too_large = false;
     std::uint64_t announced = 0;  // the archive's size according to the server; 0 = unknown
     QCryptographicHash hash{QCryptographicHash::Sha256};
-    Time told;  // when the pages last got the progress
+    Time told;  // when the pages were last told the download's progress
 };
 
 // Takes a piece of the download, and tells the pages of the progress. Not called on the runtime thread.

@@ -17,14 +17,15 @@ struct Updates {
     std::string service;    // empty = there is no update service
     std::string signed_by;  // an Ed25519 key in Base64; empty = updates need no signature
     Settings& settings;
-    std::function<void()> leave;  // ends the program, to make room for the new one
-    bool is_installing = false;   // also true until an installed update is started
+    std::function<void()> leave;  // ends the program, so that the updated one can start
+    bool is_installing = false;   // also true after the installation, until the new version is started
     int attempts = 0;             // increases when an installation begins or ends
     Words installation;           // a text for pages: the progress or the result of the installation
     std::atomic<bool> is_unwanted = false;  // the user has cancelled the download
 };
 
-// The request handlers refer to `updates`, so it must stay at its address as long as the router is used.
+// The request handlers keep a reference to `updates`. So do not move or destroy `updates` while the router is
+// in use.
 void add_update_requests(Router& router, Updates& updates);
 
 }  // namespace kq

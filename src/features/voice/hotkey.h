@@ -11,7 +11,8 @@ namespace kq {
 
 // Keys that are pressed together. Pages write them like "ctrl+shift+x" or "mouse4".
 struct Hotkey {
-    // The codes of each key. Any one of them is enough: "ctrl" is the left or the right key.
+    // For each key of the hotkey, the codes that stand for it. Any one of these codes is enough: "ctrl" is
+    // the left or the right key.
     std::vector<std::vector<KeyCode>> keys;
     bool ends_with_mouse = false;
     bool operator==(const Hotkey&) const = default;
@@ -20,8 +21,8 @@ struct Hotkey {
 // Reads a hotkey from a text. Returns nothing if any part of the text names no key.
 std::optional<Hotkey> parse_hotkey(std::string_view text);
 
-// Writes a binding the way desktops do, like "CTRL+SHIFT+x". Empty if a key has no name that all desktops
-// know.
+// Converts a hotkey to the form that desktops use, like "CTRL+SHIFT+x". Returns "" if one of its keys has no
+// name that all desktops know.
 std::string shortcut_wish(std::string_view binding);
 
 bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed);

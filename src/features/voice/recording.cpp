@@ -34,7 +34,8 @@ class Draft {
             auto sound = recorder.samples_from(samples);
             if (sound.empty()) return {};
             TRY(write_at(wav_header(0).size() + samples * sizeof sound[0], sound));
-            TRY(write_at(0, wav_header(samples + sound.size())));  // the header counts only written samples
+            // Write the header after the samples, because it must only count samples that are in the file.
+            TRY(write_at(0, wav_header(samples + sound.size())));
             samples += sound.size();
         }
     }
@@ -115,8 +116,8 @@ Task<> Recording::keep() {
     co_return Result<>();
 }
 
-// A failed write is no error for the caller: the recording is still in memory. The disk may have room later,
-// or the user may store it on another one.
+// Writes the finished recording to the disk. If that fails, the caller gets no error, because the recording
+// is still in memory. The disk may have room later, or the user may store the recording on another disk.
 Task<> Recording::write_take() {
     auto turn = co_await writing.take(runtime);
     if (!take) co_return Result<>();

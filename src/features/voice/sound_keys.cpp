@@ -35,7 +35,8 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     // A key that mutes always works, even if the page reports it late or the clock is wrong.
     if (would_mute(action)) return apply(action, true);
     const auto now = unix_milliseconds();
-    // If the stored time is in the future, the clock has been set back since then. So forget this time.
+    // If `ignore_opening_until` is in the future, the computer's clock was set back after this time was
+    // stored. So the stored time is wrong: forget it.
     if (ignore_opening_until > now) ignore_opening_until = 0;
     if (silent_page == window || time <= ignore_opening_until) return;
     // A key press opens the microphone only if the page reports it within this time (in ms). After a longer
@@ -76,9 +77,9 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
-        // After a hang, the page counts as alive only when it has answered twice. Keys that the user pressed
-        // during the hang may reach the page late, and the page reports them as new. They may arrive after
-        // its first answer, but they arrive before its second one.
+        // After a hang, the page counts as alive only when it has answered twice. It may still report keys
+        // that the user pressed during the hang, as if they were new. Such late reports may arrive after its
+        // first answer, but they always arrive before its second one.
         ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });

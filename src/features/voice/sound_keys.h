@@ -25,8 +25,9 @@ class SoundKeys {
 
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
-    // Like `press`, but the user has clicked with the mouse. First forgets an earlier key press for the same
-    // action that the page has not handled. Otherwise the click would count as that old key press.
+    // Like `press`, but for a mouse click. There may be an earlier key press for the same action that the
+    // page has not handled yet. This function first forgets that key press. Otherwise the click would be
+    // mistaken for it.
     void click(const std::string& action, const std::string& window, std::int64_t time);
     // Call this for a key that none of our pages has received. If the key mutes, this function mutes at once
     // and returns true. If the key turns the microphone or the sound on, this function does nothing and
@@ -47,8 +48,9 @@ class SoundKeys {
 
     TabRegistry& tabs;
     std::set<std::string> left;  // muting keys that a page has received but not handled yet
-    // When the user pressed the key of each action. A page that hangs handles the key late, and reports a
-    // time that is too late. Then the time from here is used. It is deleted when a page handles the key.
+    // For each action, the time when the user pressed its key. A page that hangs handles the key late, and
+    // reports a time that is too late. Then this stored time is used instead. It is deleted when a page
+    // handles the key.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;                // the window whose page hangs

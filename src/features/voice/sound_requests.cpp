@@ -257,8 +257,8 @@ constexpr std::pair<const char*, Json (*)(Voice&, IpcRequest&)> requests[] = {
     {"voice:play-test-sound", play_test_sound},
 };
 
-// The windows that show the microphone's level. A window is removed when it stops the test, or when its page
-// is gone.
+// The windows in which the user is testing the microphone, and which show its level. A window is removed when
+// its page ends the test or is gone.
 class LevelTests {
   public:
     explicit LevelTests(Voice& voice) : voice(voice) {}

@@ -59,8 +59,8 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // If the user already holds the keys of a new hotkey, they have not pressed them for its action. So the
-    // hotkey counts as pressed already, and works only after the user has released the keys and pressed them
+    // The user may already hold the keys of a new hotkey, but did not press them for its action. So the
+    // hotkey counts as pressed already. It works only after the user has released the keys and pressed them
     // again. `ignore_held_actions` does the same for keys that were not watched before.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
@@ -202,11 +202,11 @@ bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>
     });
 }
 
-// Whether the user holds this key to talk or to whisper.
-// F8 may have its own function, and also be part of the whisper key Ctrl+F8. A user who releases Ctrl+F8 may
-// release Ctrl first, and does not mean F8 then. So after Ctrl+F8, F8 alone counts only when it is released
-// and pressed again. But if the user was already whispering with F8 before, that whisper continues.
-// Shortcuts of the desktop always count, because the desktop itself tells them apart.
+// Whether the user holds this key to talk or to whisper. A key like F8 may also be a part of a whisper key
+// like Ctrl+F8. Users who release Ctrl+F8 may release Ctrl first. For a moment only F8 is pressed then, but
+// they do not mean F8. So after Ctrl+F8, F8 counts only when it was released and pressed again. But if the
+// user was already whispering with F8 before Ctrl was pressed, that whisper continues. Shortcuts of the
+// desktop always count, because the desktop itself tells them apart.
 bool TalkKeys::counts_as_pressed(const Binding& binding) {
     if (!is_down(binding))
         used_up.erase(binding.id);

@@ -29,14 +29,14 @@ class TalkKeys {
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
-    // The window whose page receives the user's keys itself. Empty while a menu or dialog is open, or while
-    // the focus is in a page that is not ours.
+    // The label of the focused window, if its page is ours and receives the user's keys itself. Empty while a
+    // menu or dialog is open, or while the focus is in a page that is not ours.
     std::string page_in_front;
     // Where the keyboard focus is within one of our pages, as that page has reported it. A report is valid
     // until the next one, or until the page is gone.
     struct Focus {
         std::string window;
-        bool is_in_frame = false;       // a page from outside receives the keys
+        bool is_in_frame = false;       // the focus is in a frame with a page that is not ours
         std::set<std::string> written;  // actions whose keys would type text into the focused field
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
@@ -72,7 +72,7 @@ class TalkKeys {
     bool works_in_background(std::string_view id) const {
         return sees_all_keys() || (desktop && desktop->keys.contains(std::string(id)));
     }
-    std::function<void()> changed = [] {};  // the desktop's shortcuts have changed
+    std::function<void()> changed = [] {};  // called when the desktop's shortcuts have changed
 
   private:
     struct Binding {
@@ -89,11 +89,12 @@ class TalkKeys {
     void watch();
     void offer_shortcuts();
     void follow_keys();
-    void mute_if_whisper_key_is_lost();  // mutes if nobody can see whether the whisper key is still held
+    // mutes if the program cannot see whether a whisper key is still held
+    void mute_if_whisper_key_is_lost();
     // If the user already held some of these keys when the program began to watch them, ignores the hotkeys
     // with these keys until the user presses them again.
     void ignore_held_actions(const std::set<KeyCode>& keys);
-    const Focus* focus_in_front() const;  // null = the focused page has reported none
+    const Focus* focus_in_front() const;  // null = the focused page has not reported its focus
     bool is_own_page_in_front() const;
     bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
     bool is_down_on_desktop(const Binding& binding) const;

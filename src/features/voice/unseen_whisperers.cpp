@@ -8,7 +8,7 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_whisperers = 64;  // at a time; if there are more, the server has invented them
-constexpr std::size_t most_waiting = 100;    // packets of one person: two seconds
+constexpr std::size_t most_waiting = 100;    // waiting packets of one person: two seconds of sound
 // How long a person is remembered after their last packet. Later the client number may belong to another
 // person.
 constexpr auto remembered = seconds(10);

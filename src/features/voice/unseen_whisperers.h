@@ -9,8 +9,8 @@
 namespace kq {
 
 // People who whisper to the user from channels that the user cannot see. The server describes such a person
-// only on request. Until it answers, their voice packets wait, so that nobody is heard whom the user has
-// muted. Each tab has its own.
+// only when the program asks for it. Until the answer arrives, the person's voice packets wait, because the
+// user may have muted this person. Each tab has its own `UnseenWhisperers`.
 class UnseenWhisperers {
   public:
     // Returns the packet if the speaker is known. If not, asks the server, returns nothing, and passes the

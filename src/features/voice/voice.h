@@ -52,7 +52,7 @@ class Voice {
 
     TabRegistry& tabs;
     VoiceEngine engine;
-    // Stores the present settings for the next start.
+    // Stores the voice engine's settings for the next start of the program.
     void keep_settings() const { keep(engine.settings()); }
     Whispers whispers;
     TalkKeys keys;
@@ -77,9 +77,9 @@ class Voice {
     std::int64_t slept_before = slept();
 };
 
-// Requests about devices, sound settings and sounds.
+// Registers the handlers for requests about sound devices, sound settings and sounds.
 void add_sound_requests(Router& router, Voice& voice);
-// Requests about push-to-talk, whispers and hotkeys.
+// Registers the handlers for requests about push-to-talk, whispers and hotkeys.
 void add_talk_key_requests(Router& router, Voice& voice);
 
 }  // namespace kq

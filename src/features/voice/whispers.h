@@ -41,7 +41,8 @@ class Whispers {
     // pages use. Its client numbers belong to the server in "connectionId", or, without "connectionId", to
     // the server that hears the user.
     void choose_target(const Scope& owner, Json target);
-    // whom the present whisper reaches; without a whisper, the people who were chosen last
+    // Returns whom the present whisper reaches. If the user is not whispering, returns the target that was
+    // last set with `choose_target`.
     Json target() const;
     // Any page of ours may end a whisper that another has begun.
     void start();  // whispers to the chosen target
@@ -91,7 +92,9 @@ class Whispers {
     Target held_target;  // whom the present whisper reaches, or the last one if there is none now
     std::string source;  // what started the present whisper: the id of a key or list; may be empty
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
-    Time complain_at;  // no further error before this time: users press the key repeatedly
+    // Before this time, no further error about the target of a whisper is reported, because users press the
+    // key repeatedly.
+    Time complain_at;
 };
 
 }  // namespace kq

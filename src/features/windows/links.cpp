@@ -59,8 +59,8 @@ Task<> offer_mail(Windows& windows, std::string address) {
     co_return Result<>();
 }
 
-// Opens one link at a time. The browser may take seconds to open the preview window. If the user clicked on a
-// second link meanwhile, it would not find that window yet and would open another one.
+// Lets the preview open only one link at a time. The preview window may take seconds to open. If the user
+// clicked on a second link meanwhile, the program would not find this window yet, and would open another one.
 struct PreviewOpens {
     Semaphore turns{1};
 };

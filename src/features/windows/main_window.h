@@ -10,7 +10,7 @@ Task<> focus_main_window(Windows& windows);
 // Shows the main window without a click of the user: it appears behind the active window, and does not take
 // the keyboard focus. With `calls` it asks for attention in the taskbar.
 void show_main_unasked(Windows& windows, bool calls);
-void hide_main_window(Windows& windows);   // only minimises it if there is no tray icon
+void hide_main_window(Windows& windows);   // without a tray icon, the window is only minimised
 Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
 
 // Call this when another window has closed. If the main window is hidden, this shows it, because otherwise

@@ -17,12 +17,13 @@ struct RouteParameter {
 };
 std::string build_route(std::string_view page, const std::vector<RouteParameter>& parameters);
 
-// A member of a payload as a parameter: texts are trimmed, true and false are "1" and "0", whole numbers have
-// no fraction; everything else is "".
+// Returns a member of a request's payload as a route parameter. Texts are trimmed, true and false become "1"
+// and "0", and whole numbers are written without a fraction. All other values become "".
 std::string parameter_text(const Json& payload, std::string_view key);
 
-// Return a flag of the payload as a parameter. `parameter_if_true` returns "1" or "", and an empty parameter
-// is left out. `parameter_as_flag` returns "1" or "0".
+// Both functions read a boolean from a request's payload, and return it as a route parameter: "1" if it is
+// true. If it is false, `parameter_as_flag` returns "0". `parameter_if_true` returns "", so that the route
+// does not contain the parameter.
 std::string parameter_if_true(const Json& payload, std::string_view key);
 std::string parameter_as_flag(const Json& payload, std::string_view key);
 

@@ -4,7 +4,8 @@
 
 namespace kq {
 
-// What the main window shows, kept under "view" in the settings. Pages may add members of their own.
+// The view preferences: what the main window shows. They are stored under "view" in the settings. Pages may
+// add further members.
 
 Json read_view_preferences(const Settings& settings);
 
@@ -12,7 +13,7 @@ struct ViewChange {
     Json before;
     Json after;
 };
-// Changes the members that `patch` has. The caller has to tell the pages.
+// Changes only the members that `patch` contains. The pages are not told: the caller has to do that.
 ViewChange change_view_preferences(Settings& settings, const Json& patch);
 
 // Like `change_view_preferences`, for a request of a page: it tells all pages, and opens or closes the window

@@ -34,7 +34,8 @@ struct WindowKind {
     std::vector<WindowParameter> parameters = {};
     bool for_server = false;  // bound to a server's tab, whose id is in the route
     std::string background = "#0d1016";
-    // Adapts the window to the page's request.
+    // Called when a page requests a window of this kind. The function can change `opening` to fit the
+    // request.
     std::function<void(WindowRequest& opening, const IpcRequest& request)> adapt = {};
     bool opened_by_feature = false;  // pages cannot request it: a feature opens it
     bool from_outside = false;       // it shows a page that is not ours

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-constexpr double largest_side = 16384;  // pages may ask for any size, window systems cannot give it
+constexpr double largest_side = 16384;  // pages may request any size, but window systems have a limit
 
 void remember_title(Windows& windows, const WindowRequest& request) {
     if (request.title.empty())
@@ -70,8 +70,8 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
     while (!windows.open.insert(label).second) {
         if (auto state = co_await windows.desktop.window_state(label)) co_return state;
-        // The label was in use, but its window could not be opened or has just closed. So free the label and
-        // try again.
+        // The label is reserved, but there is no window with it: the window could not be opened, or has just
+        // closed. So free the label and try again.
         windows.open.erase(label);
     }
     co_return std::nullopt;
@@ -83,8 +83,8 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // During `find_or_reserve`, an old window with the same label may close. This removes the connection
-    // between the label and a tab. So connect the new window with its tab only afterwards.
+    // While `find_or_reserve` runs, an old window with the same label may close. That deletes the label's
+    // entry in `connections`. So add the entry for the new window only now.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);
@@ -187,7 +187,8 @@ Task<Json> resize_window(Windows& windows, std::string label, Json payload) {
     };
     Size size{side("width", state->size.width, std::max(kind ? kind->minimum.width : 0, 120.0)),
               side("height", state->size.height, std::max(kind ? kind->minimum.height : 0, 100.0))};
-    // With "keepsTop" the window's upper edge stays in place, otherwise its centre.
+    // If the page sends "keepsTop", the window's upper edge stays in place while the size changes. Otherwise
+    // the window's centre stays in place.
     Position position{state->position.x - (size.width - state->size.width) / 2, state->position.y};
     if (!flag_at(payload, "keepsTop")) position.y -= (size.height - state->size.height) / 2;
     windows.desktop.change_window(label, {.size = size, .position = position});

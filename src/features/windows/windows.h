@@ -50,8 +50,8 @@ struct Windows {
     bool has_own_page(std::string_view label) const;
     std::map<std::string, WindowKind, std::less<>> kinds;  // by label
 
-    // Registers a callback for events of windows. When it is called, this object is up to date, and earlier
-    // callbacks have run.
+    // Registers a callback for window events. Before it is called, this object has updated its own data, and
+    // all callbacks that were registered earlier have run.
     void follow(std::function<void(const WindowEvent&)> hook) { followers.push_back(std::move(hook)); }
     std::vector<std::function<void(const WindowEvent&)>> followers;
 
@@ -73,15 +73,16 @@ struct Windows {
 
     Changes language;  // reports when the language of the program has changed
 
-    // Pages with a question on which the user's safety depends, or with a password field. For a question, the
-    // text is the label of the page's window, and no plugin's window may cover it. For a password field, the
-    // text is "". Plugins may cover such a page, but must not take the keyboard focus from it.
+    // Pages that show a password field, or a question on which the user's safety depends. For a question, the
+    // value is the label of the page's window, and no plugin's window may cover that window. For a password
+    // field, the value is "": plugins may cover the page, but must not take the keyboard focus from it.
     Changes questions_changed;
     ValuesByOwner<std::string> protected_questions{[this] { questions_changed.tell(); }};
     bool has_protected_question() const { return !protected_questions.all().empty(); }
     boost::asio::awaitable<void> wait_for_protected_questions();
 
-    // Data that a feature stores about its windows: one object for each type.
+    // Returns the data of the type `State` that a feature stores about its windows. There is one object for
+    // each type.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -96,9 +97,10 @@ void handle_window_event(Windows& windows, const WindowEvent& event);
 struct WindowRequest {
     const WindowKind& kind;
     std::string route;
-    std::string title_key;                       // the key of a translated text
-    std::string title = {};                      // in place of `title_key`: a name, which is not translated
-    std::optional<std::string> connection = {};  // the window's tab; "" = none, nullopt = as before
+    std::string title_key;   // the key of a translated text
+    std::string title = {};  // in place of `title_key`: a name, which is not translated
+    // id of the window's tab; "" = no tab, nullopt = keep the present tab
+    std::optional<std::string> connection = {};
     // the new size if the window is already open; a new window has the size of its kind
     std::optional<Size> size_if_open = {};
     bool owned_by_main = false;
@@ -133,12 +135,13 @@ void send_to_window(Windows& windows, std::string label, std::string channel, Js
 // The id of the tab that the window was opened for. This function and the next two return "" if there is no
 // such tab.
 std::string bound_connection(const Windows& windows, const std::string& label);
-// The tab that the request names, else that of the calling window.
+// Returns the id of the tab that the request names. If it names none, returns the tab of the window that has
+// sent the request.
 std::string connection_of_request(const Windows& windows, const IpcRequest& request);
-// The tab that a new window is for: that of the request, else the active one.
+// Returns the id of the tab for a new window: the result of `connection_of_request`, or else the active tab.
 std::string connection_for_window(const Windows& windows, const IpcRequest& request);
 
-void retitle_windows(Windows& windows);                       // after a change of the language
+void retitle_windows(Windows& windows);                       // call this after the language has changed
 void set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
 // The background colour of a window until its page has drawn something. `usual` is the colour for the dark
@@ -147,9 +150,10 @@ std::string scheme_background(const Windows& windows, std::string_view usual = "
 
 // Adds the request "app:open-dialog-window". It opens all windows whose label begins with "dialog-".
 void add_dialog_request(Windows& windows);
-std::string dialog_parameter(const IpcRequest& request, std::string_view key);  // a member of its "params"
+// Returns a member of the request's "params".
+std::string dialog_parameter(const IpcRequest& request, std::string_view key);
 
-// Adds the requests about windows that any page can make.
+// Registers the handlers for the requests about windows that all our pages can send.
 void add_window_requests(Router& router, Windows& windows);
 
 }  // namespace kq
