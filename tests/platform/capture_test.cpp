@@ -150,7 +150,9 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     xcb_destroy_window(painter.connection, window);
     painter.finish();
     ASSERT_TRUE(wait_for([&] { return news.back() == "closed"; }));
-    news.resize(2);  // keeps the first two events; the rest is "closed", sometimes with a "hidden" before it
+    // Before "closed", the capture sometimes reports another "hidden". So the test only compares the first
+    // two events.
+    news.resize(2);
     EXPECT_THAT(news, ElementsAre("hidden", "shown"));
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));
 }
@@ -203,7 +205,8 @@ TEST_F(CaptureTest, OutlivesTheWindowManager) {
     ASSERT_TRUE(wait_for_colour(190, 160, blue));
     EXPECT_EQ(colour_at(pictures.back(), 10, 10), green) << "the title";
 
-    // The user minimizes the window. Its frame shrinks step by step, and then disappears.
+    // The user minimizes the window. Its frame shrinks step by step before it disappears. The capture must
+    // not show these steps.
     painter.set(window, "WM_STATE", XCB_ATOM_CARDINAL, {3, 0});
     xcb_unmap_window(painter.connection, window);
     painter.finish();

@@ -55,8 +55,8 @@ class FakePortal {
                            0);
         sd_bus_flush(bus);
     }
-    // The lock screens of Plasma and GNOME, and GNOME's overview of all windows. While one of them covers the
-    // screen, the desktop does not report when a key is released.
+    // What can cover the screen: the lock screen of Plasma or GNOME, or GNOME's overview of all windows.
+    // While the screen is covered, the desktop does not report when a key is released.
     enum class Cover { lock_of_plasma, lock_of_gnome, overview_of_gnome };
     void cover_screen(Cover cover, bool is_covered) {
         std::lock_guard guard(lock);

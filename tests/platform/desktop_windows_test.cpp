@@ -26,7 +26,7 @@ struct OtherProgram {
         while (::read(ends[0], &none, 1) > 0);  // waits until `execl` has started the program
         ::close(ends[0]);
         auto arguments = "/proc/" + std::to_string(process) + "/cmdline";
-        // waits until the system also shows the program's arguments
+        // waits until "/proc" also shows the arguments of the new process
         while (std::ifstream(arguments).get() == EOF);
     }
     ~OtherProgram() {

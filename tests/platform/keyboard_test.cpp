@@ -133,8 +133,8 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        // The physical keys that the program must find for `key` while the first, second or third layout is
-        // active. They are numbered in the order of `layout`, from 0.
+        // The physical keys that must trigger `key` while the first, second or third keyboard layout is
+        // active. 0 is the first key of `layout`.
         std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{
@@ -168,7 +168,8 @@ TEST_F(KeyboardTest, FollowsTheLayoutInUse) {
     ASSERT_EQ(std::system("setxkbmap us,de"), 0);
     watch({'Y', 'Z'});
     next(1);
-    // Presses keys in the given layout. This uses Python, since xdotool would change the layout.
+    // Presses two keys while the given keyboard layout is active. This uses a Python script, because xdotool
+    // would change the layout.
     auto press_both = [](int layout) {
         auto command = R"py(python3 -c "
 from ctypes import *

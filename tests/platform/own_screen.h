@@ -72,7 +72,8 @@ class ScreenClient {
         xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, atom->atom, type, std::uint8_t(format),
                             std::uint32_t(count), data);
         std::free(atom);
-        // Waits for the answer to any request. By then the server has handled all earlier requests, too.
+        // Sends a request whose answer does not matter, and waits for the answer. The X server handles
+        // requests in their order, so by then it has also handled all earlier ones.
         std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
     }
 };

@@ -8,7 +8,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (auto& command : parse_commands(input)) {
         auto text = build_command_text(command.name, {command.params.begin(), command.params.end()});
         auto again = parse_commands(text);
-        // such a command can be read but not written, since a parameter has no name
+        // A command without a name, or with a parameter that has no name, can be read but not written.
         if (command.params.contains("") || command.name.empty()) continue;
         if (again.size() != 1 || again[0].name != command.name || again[0].params != command.params)
             __builtin_trap();

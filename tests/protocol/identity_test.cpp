@@ -28,7 +28,7 @@ TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
 }
 
 TEST(Identity, TakesKeysOfOtherPrograms) {
-    // Made with: openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
+    // This key was made with: openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
     auto pem = R"(-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgHwhHNPANa9XFUQoF
 4Wn6l3J1r3fqTcJZLz02niMw+mmhRANCAAQjPIJop/7+sd+JA/AXPh1Oaadw1TZ4

@@ -100,7 +100,9 @@ TEST(Wire, OpensOnceBothSidesHaveProvedTheirIdentities) {
     EXPECT_EQ(course.client.transcript(), course.server->transcript());
     EXPECT_EQ(course.client.transcript().size(), 32u);
     for (auto& sent : course.sent)
-        for (auto& datagram : sent) {  // an eavesdropper cannot find out who the client and the server are
+        // No datagram may contain a public key. Otherwise an eavesdropper could find out who the client and
+        // the server are.
+        for (auto& datagram : sent) {
             EXPECT_FALSE(datagram.contains(course.client.peer_key()));
             EXPECT_FALSE(datagram.contains(course.server->peer_key()));
         }
@@ -302,8 +304,8 @@ TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
 TEST(Wire, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
     Course course;
     course.open();
-    // Sends all packets of the handshake once more, from another address and too late. The server must ignore
-    // them.
+    // Simulates a replay attack: sends all packets of the handshake again, from another address or too late.
+    // No new connection may begin.
     for (auto& datagram : course.sent[1]) {
         auto answer = course.door.receive("elsewhere", datagram, course.now);
         EXPECT_FALSE(answer.wire);
@@ -343,8 +345,8 @@ TEST(Wire, EndsWithAReason) {
                   {.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence}}}));
 }
 
-// The server no longer gets our packets, for example after a change of the network. We still get the server's
-// packets.
+// After a change of the network, the server may no longer get the client's packets, although the client still
+// gets the server's. The client must notice this and close the connection.
 TEST(Wire, ClosesWhenTheServerNoLongerHearsUs) {
     Course course;
     course.open();

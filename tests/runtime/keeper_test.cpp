@@ -45,7 +45,8 @@ TEST(Keeper, TriesAgainUntilTheDiskTakesItAndTellsOnce) {
     EXPECT_EQ(written.back(), "sound 3");
 }
 
-// If the user drags a slider, each step is a change. So many changes follow each other quickly.
+// While the user drags a slider, each step changes a setting, faster than a slow disk can store it. The
+// program may skip steps, but must store the newest one.
 TEST(Keeper, ASlowDiskGetsTheNewestAndHoldsUpNobody) {
     Runtime runtime;
     Keeper keeper(runtime);

@@ -5,8 +5,8 @@
 namespace kq {
 namespace {
 
-// Two threads run tasks on each other at the same time. While a task runs on the other thread, only that
-// thread may use the task's data.
+// Each of two threads runs tasks on the other one. While a task runs on the other thread, the first thread
+// must not use the task's data.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

@@ -19,7 +19,8 @@ struct Broadcasts {
     std::unique_ptr<ForwardingUnit> unit;  // null = clients only exchange commands, and no media
 };
 
-// Starts a child process with this script. From then on it forwards pictures and sound.
+// Makes the server forward pictures and sound between clients. It starts a child process for this, which runs
+// `script`, see forwarding.mjs.
 void forward_media(TestServer& server, const std::string& script);
 
 // Call this after a client has left the channel or the server. Ends the client's own broadcasts, and no

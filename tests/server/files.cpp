@@ -22,12 +22,12 @@ const Refusal file_exists{2050, "file already exists"};
 const Refusal invalid_path{2052, "invalid file path"};
 const Refusal quota_reached{2056, "file transfer quota reached"};
 
-// The results of a transfer, which the server reports to the client.
+// The results of a file transfer. The server reports them to the client.
 const Refusal complete{2065, "file transfer complete"};
 const Refusal disk_full{2057, "no space left on the server's disk"};
 const Refusal cut_off{2058, "file transfer canceled"};
 
-// Returns a path with exactly one "/" before each name.
+// Normalizes the slashes of a path: "a//b/" becomes "/a/b".
 std::string usual_path(std::string_view text) {
     std::string path;
     for (auto step : split(text, '/'))

@@ -52,7 +52,9 @@ struct FileStore {
     FileStore(const FileStore&) = delete;
     ~FileStore();
 
-    void keep_in(fs::path folder);  // otherwise the files are deleted with the server
+    // Stores the files in this folder. Without this call they are in a temporary folder, which is deleted
+    // together with the server.
+    void keep_in(fs::path folder);
     const fs::path& root();
 
   private:

@@ -16,7 +16,8 @@ const require = createRequire(new URL('../../ui/package.json', import.meta.url))
 const { PeerConnection, Video, Audio } = require('node-datachannel');
 
 const mostKept = 2000; // packets that are stored for each source, to send them again if they get lost
-// in bit/s: we tell senders that they have this bandwidth, or else they would reduce the quality of their picture
+// In bit/s. The server tells senders that they have this bandwidth. Otherwise they would reduce the quality of their
+// picture.
 const bitrate = 8_000_000;
 const askAgainEvery = 200; // ms before we request lost packets again
 const mostTimesAsked = 10;
@@ -66,8 +67,8 @@ class Source {
   constructor(ssrc) {
     this.ssrc = ssrc;
     this.kept = new Map(); // stored packets by sequence number, oldest first
-    this.watchers = new Set(); // the lines that send this stream to its viewers
-    this.line = null; // the line that receives the packets
+    this.watchers = new Set(); // the media lines that send these packets to viewers
+    this.line = null; // the media line that receives these packets
     this.newest = null;
     this.expected = this.arrived = 0; // packets since the last report
     this.missing = new Map(); // lost packets: sequence number -> number of requests for it
@@ -143,7 +144,7 @@ class Line {
 
   takeSent(packet) {
     if (!isControl(packet)) return this.client.sourceOf(packet.readUInt32BE(8))?.take(this, packet);
-    // Forwards the sender reports. Their clock keeps sound and picture in sync.
+    // Forwards RTCP sender reports to the viewers. The times in these reports keep sound and picture in sync.
     for (const part of partsOf(packet)) {
       if (part[1] !== 200) continue;
       for (const watcher of this.client.sourceOf(part.readUInt32BE(4))?.watchers ?? [])
@@ -236,8 +237,8 @@ const linesOf = (sdp) =>
 class Client {
   constructor(number) {
     this.number = number;
-    this.lines = new Map(); // lines by their name ("mid") in the session description
-    this.wishes = []; // streams that the client wants to watch, but that have no line yet
+    this.lines = new Map(); // media lines by their name ("mid") in the session description
+    this.wishes = []; // streams that the client wants to watch, but that have no media line yet
     this.connection = new PeerConnection(`client-${number}`, { iceServers: [] });
     this.connection.onLocalDescription((sdp) => say({ client: number, answer: this.named(sdp) }));
     this.connection.onLocalCandidate((candidate, mid) =>
@@ -275,7 +276,7 @@ class Client {
     this.connection.setRemoteDescription(known, 'offer');
   }
 
-  // Adds the ids of the streams to our answer.
+  // Writes into the server's session description which stream each media line sends.
   named(sdp) {
     return sdp
       .split(/^(?=m=)/m)

@@ -13,7 +13,7 @@ struct GroupKind {
     std::string id;      // "sgid" or "cgid"
     std::string prefix;  // "s" or "c"
     std::string answer;
-    std::string standard;  // the server's property with the id of the default group
+    std::string standard;  // name of the server's property that contains the default group's id
 };
 
 GroupKind group_kind(TestServer& server, bool of_server) {

@@ -17,7 +17,8 @@ constexpr const char* remarks[] = {
     "Anyone up for a game?", "Back in five minutes.", "Good evening!", "Can you hear me?",
     "That was close.",       "I have to go soon.",    "Nice move!",    "Who is next?"};
 
-constexpr std::size_t longest_sentence = 500;  // in frames
+// number of voice frames that the echo partner records at most
+constexpr std::size_t longest_sentence = 500;
 
 Task<> live(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<ClientId> people) {
     std::mt19937 random{7};
@@ -91,8 +92,9 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
         bool repeating = false;
     };
     auto identity = make_identity();
-    // The first new person on a server becomes its administrator. That must be a real user and not the echo
-    // partner. So the server gets to know the echo partner before it connects.
+    // The first new person who connects becomes the server's administrator. That must be a real user and not
+    // the echo partner. So the echo partner is added to the server's database before it connects, and does
+    // not count as new.
     meet(server, *unique_id(identity), "Echo");
     auto echo = HeadlessClient::join(
         runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo", {}, identity);

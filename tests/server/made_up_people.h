@@ -12,8 +12,8 @@ void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count)
 // Adds simulated people to the default channel, who talk without a pause.
 void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
 
-// Adds a partner for tests of the microphone. It repeats each sentence when the user stops talking, whispers
-// back to whispers, and sends private messages back.
+// Adds the echo partner, a simulated client with which users can test their microphone. It repeats each
+// sentence when the user stops talking, whispers back to whispers, and sends private messages back.
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 
 // Lets every user give the server orders in the server's chat, for tests that reach the server only as a

@@ -55,8 +55,8 @@ void take_song(PropertyMap& bot, const PropertyMap* song) {
     bot["player_replay_index"] = "0";
 }
 
-// Selects another song from the bot's playlist: `step` = 1 selects the next song, 0 the current one again. If
-// the bot has no current song, the first one is selected.
+// Selects a song from the bot's playlist: the next one if `step` is 1, or the current one again if it is 0.
+// If the bot has no current song, it gets the first one.
 void choose_song(TestServer& server, PropertyMap& bot, int step) {
     auto songs = songs_of(server, text_of(bot, "client_playlist_id"));
     if (songs.empty()) return take_song(bot, nullptr);

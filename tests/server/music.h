@@ -10,9 +10,9 @@ namespace kq {
 
 struct Music {
     std::set<ClientId> playing;  // bots that are playing now
-    // clients that follow what a bot plays, by its database id
+    // for each music bot, by its database id: the clients that are told what it plays
     std::map<std::string, std::set<ClientId>> player_followers;
-    // clients that follow changes of a playlist, by its id
+    // for each playlist, by its id: the clients that are told about its changes
     std::map<std::string, std::set<ClientId>> song_followers;
 };
 

@@ -20,8 +20,7 @@ PropertyMap database_row(const Person& person) {
     return row;
 }
 
-// Sends the client a list of people. `test` gets the data of each person, and decides whether the list
-// contains them.
+// Answers a command with the data of all people for whom `test` returns true. `test` gets a person's data.
 template <class Test>
 Refusal find_people(CommandCall& call, std::string_view answer, Test test) {
     std::vector<PropertyMap> rows;

@@ -38,8 +38,8 @@ struct UsualPermissions {
 UsualPermissions usual_permissions();
 inline constexpr GroupId administrators = 6;
 
-// In a list of groups, each group also has the values of these permissions. Each pair contains the name of
-// the permission, and the name that its value has in the list.
+// When the server lists groups, it also sends these permission values of each group, under short names. Each
+// pair contains the permission's name and the short name.
 inline constexpr std::pair<const char*, const char*> listed_values[] = {
     {"i_icon_id", "iconid"},
     {"i_group_sort_id", "sortid"},
@@ -54,7 +54,7 @@ struct Permissions {
     PermissionRanges ranges;
     std::unordered_map<std::string, std::uint64_t> ids;
     std::map<Holder, PermissionValues> values;
-    // The permission values that each client has received last.
+    // The permission values that the server has last sent to each client.
     std::map<ClientId, std::map<std::uint64_t, std::int64_t>> told;
 };
 Permissions& permissions(TestServer& server);

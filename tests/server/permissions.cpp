@@ -134,7 +134,8 @@ Refusal may_modify(CommandCall& call, const Holder& holder, std::string_view nam
                : missing(call.server, "i_permission_modify_power");
 }
 
-// An icon is also a property of its channel or client. Sends the new icon to all clients.
+// The icon of a channel or client is a permission, and also a property. Updates the property and sends it to
+// the clients.
 void show_icon(TestServer& server, const Holder& holder, std::int64_t icon) {
     auto text = std::to_string(icon);
     if (holder.kind == Holder::client)

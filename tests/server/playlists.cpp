@@ -13,9 +13,9 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// Returns the value that a permission has for a single playlist; nullopt = not set. `list` contains either
-// the powers that people have for playlists, or the powers that playlists require. `wanted` contains the
-// properties of the row with the value.
+// Finds a permission's value for a single playlist; nullopt = not set. `list` is the name of the list to
+// search: one list contains the powers of people, the other one the powers that playlists require. `wanted`
+// contains properties that the row must have.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(
@@ -42,8 +42,9 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {
     return own == -1 || own >= std::max<std::int64_t>(1, needed.value_or(0)) ? ok : missing(server, power);
 }
 
-// Runs a command that only reads or changes a stored list. Does not check the client's rights. Only commands
-// that have a function of their own need this: `TestServer::command` does the same for all others.
+// Runs a command that only reads or changes a list in `server.records`. The functions below call this after
+// they have checked the client's rights. Commands that need no such function are run by
+// `TestServer::command`.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {

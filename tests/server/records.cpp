@@ -12,12 +12,12 @@ struct Verb {
     Operation operation;
     std::string_view list;
     std::string_view answer = {};
-    // The properties that together identify a record. A new record replaces the record that has the same
-    // values. If a single property identifies the records, and the command does not set it, the server
+    // The names of the properties that identify a record, like a primary key. A new record replaces the one
+    // that has the same values. If the key is a single property, and the command does not set it, the server
     // creates a new id.
     std::vector<std::string_view> key = {};
-    // Tells how a new record names its author. Each pair contains a property of the record, and the property
-    // of the author from which the server copies the value.
+    // How a new record stores its author. Each pair contains the name of a property of the record, and the
+    // name of the author's property whose value it gets.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 

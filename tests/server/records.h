@@ -19,8 +19,9 @@ class Records {
         std::string_view name;  // the event that answers the command; "" = none
         std::vector<PropertyMap> rows;
     };
-    // Runs a command. Returns nullopt if the command belongs to no list. New records get the data of `author`
-    // ("name", "uid", "cldbid", "time").
+    // Runs a command that reads or changes a list. Returns nullopt if no list has this command. `author`
+    // contains data of the client that has sent the command: "name", "uid", "cldbid" and "time". New records
+    // store them.
     std::optional<Answer> command(const std::vector<Command>& entries, const PropertyMap& author);
 
     std::map<std::string_view, std::vector<PropertyMap>> lists;

@@ -19,7 +19,8 @@ struct ServerTest : testing::Test {
         runtime.run_for(seconds(1));
         return client;
     }
-    // Returns the property `key` of each command `name` that the client has received since the last call.
+    // Searches the commands that the client has received since the last call. Returns the property `key` of
+    // each command with this name.
     static std::vector<std::string> heard(HeadlessClient& client, std::string_view name, const char* key) {
         std::vector<std::string> texts;
         for (auto& command : client.heard)

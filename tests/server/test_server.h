@@ -33,7 +33,7 @@ struct Refusal {
 // runtime ends.
 class TestServer : public std::enable_shared_from_this<TestServer> {
   public:
-    // See `World` for the contents of `config`.
+    // Starts a server. `config` contains its name, channels, groups and more, see `World`.
     static std::shared_ptr<TestServer> start(Runtime& runtime, const Json& config = nullptr);
 
     // Listens on 127.0.0.1 for voice and file transfers. Returns the port for voice.
@@ -50,8 +50,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Records records;
     FileStore files;
 
-    // Some groups of commands store data in the server. Each group has its own type for them: for example,
-    // `of<Music>()` returns the data of the music bots. The first call creates the data.
+    // Files that implement commands can store their own data in the server, by the type of the data: for
+    // example, `of<Music>()` returns the data of the music bots. The first call creates the data.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -69,8 +69,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     } weather;
     bool silent = false;                      // no network traffic, as if it were switched off
     std::map<std::string, Refusal> refusals;  // the server always refuses these commands
-    // Wrong answers that the server gives to these commands. If a command has no rows here, the server does
-    // not answer it at all.
+    // Wrong answers, by the command's name. The server answers the command with these rows. If there are no
+    // rows, it does not answer the command at all.
     std::map<std::string, std::vector<PropertyMap>, std::less<>> lies;
     void restart();    // disconnects clients without telling them
     void shut_down();  // logs all clients out
@@ -101,7 +101,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
-    void tell_viewers(ClientId of, std::string_view text);  // sends to `of` and all clients that see it
+    // sends to client `of` and all clients that see it
+    void tell_viewers(ClientId of, std::string_view text);
     // Sends one command that contains all rows.
     void tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
     // Sends the answer to the current command. Each row contains the command's return code.
@@ -109,9 +110,11 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     // Checks whether a client may enter the channel with this password.
     Refusal admit(ChannelId channel, const std::string& password) const;
-    std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
-    PropertyMap author(ClientId client) const;      // "name", "uid", "cldbid", "time" (of the wall clock)
-    PropertyMap server_row() const;                 // the server's properties, also its number of clients
+    // Returns the parameters that tell in an event who has caused it: " invokerid=... invokername=...
+    // invokeruid=...".
+    std::string signature(ClientId invoker) const;
+    PropertyMap author(ClientId client) const;  // "name", "uid", "cldbid", "time" (of the wall clock)
+    PropertyMap server_row() const;             // the server's properties, also its number of clients
     WireStatistics statistics(ClientId client) const;
     milliseconds connected_time(ClientId client) const;
     seconds uptime() const;
@@ -125,7 +128,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
         Time since;
         ClientId client = 0;  // 0 = not logged in
         Time wake_at = Time::max();
-        bool touched = false;  // whether the next `flush` has to send data
+        bool touched = false;  // whether `flush` has to send data of this connection
     };
     TestServer(Runtime& runtime, const Json& config);
 
@@ -155,7 +158,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     // under the hash of its password.
     std::map<std::string, std::string> password_keys;
     std::optional<UdpSocket> socket;
-    std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // simulated connections, by address
+    // receivers of clients that are connected without a socket, by address
+    std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;
     std::uint64_t last_plug = 0;
     std::unordered_map<std::string, Peer> peers;  // connections by address
     std::map<ClientId, Peer*> speakers;           // clients with a connection

@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// Handles the events like a page, which stores all nodes by their ids.
+// Simulates a page: handles the events about the channel tree, and stores all nodes by their ids.
 struct Page {
     std::map<std::string, Json> nodes;
 

@@ -60,8 +60,8 @@ TEST_F(MuteTest, EachSequenceOfKeysLeadsToTheRightFlags) {
                                 {"ax", "d-"},
                                 {"mx", "mm"},
                                 {"b", "-"},
-                                // While the user is away, they press keys. These changes must still apply
-                                // when they come back.
+                                // While the user is away, they mute the microphone or turn the sound off.
+                                // This must still apply when they come back.
                                 {"amb", "dDm"},
                                 {"adbh", "ddd-"},
                                 {"madbh", "mdDDm"}}) {
@@ -138,7 +138,8 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     open_microphone_again(registry);
     EXPECT_EQ(both(), "-m") << "the user has chosen another tab since";
 
-    // A tab whose connection has failed may be marked as "microphone open", but it transmits nothing.
+    // The connection of the second tab has failed, but the tab is still marked as "microphone open". It
+    // transmits nothing, so it does not count.
     second->session.state = TabState::error;
     second->session.input_muted = false;
     registry.active = "tab-2";
@@ -261,7 +262,8 @@ TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
 }
 
 TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
-    // The user presses the keys on the second tab. `away`: they are away from the first server.
+    // `keys` contains the user's actions on the second tab. `away` tells whether the user is away from the
+    // first server.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
                                       // The user has muted the microphone on the second tab and opened it
@@ -300,8 +302,9 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // The microphone moves from the first tab to the second one, and then to the third one. The user closes
-    // the second tab. When they close the third tab, too, the first tab must get the microphone back.
+    // The microphone was open on the first tab, then on the second one, and is now open on the third one. The
+    // user closes the second tab and then the third one. After that, the microphone must be open on the first
+    // tab again.
     tab->session.input_muted = false;
     connect("tab-2", true);
     connect("tab-3", true);

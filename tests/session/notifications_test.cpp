@@ -14,7 +14,8 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         std::string said;
         Lines events;
     };
-    // Each case continues from the state after the previous one.
+    // The cases build on each other: each one begins with the people and channels that the previous one has
+    // left.
     const std::vector<Case> story = {
         // People join, leave and change their channels.
         {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=13 client_nickname=Dan "
@@ -136,8 +137,8 @@ TEST_F(SessionTest, TheOwnEndIsRememberedAndChangesNothingElse) {
     EXPECT_TRUE(tab->session.clients.find(10));
 }
 
-// On a large server, pages need long for each update. So there must be no update if nothing has changed for
-// them.
+// On a large server, each update costs the pages much time. So the program must not send an update if nothing
+// has changed that the pages show.
 TEST_F(SessionTest, WhatPagesDoNotSeeIsNotPublished) {
     for (auto said : {"notifyclientpoke invokerid=12 msg=here", "notifyconnectioninforequest",
                       "notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=5", "clientlist clid=11 cid=1"}) {
@@ -191,8 +192,9 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     });
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += "second ";
-        // `finish_publication` sends the changed channel tree to the pages at once. A feature can call it
-        // before it sends an event about the moved client. Then the pages get the tree first.
+        // Usually the pages get changes of the channel tree a little later. `finish_publication` sends them
+        // at once. A feature calls it before it sends an event about the moved client, so that the pages get
+        // the tree first.
         finish_publication(seen_tab);
         seen_tab.of<Moves>().seen += short_events().back();
     });
@@ -254,7 +256,8 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     tab->session.state = TabState::reconnecting;
     reset_session(*tab);
-    // the data of a login are kept until the next login, so no `at_end` callback has run yet
+    // The tab keeps the data of a login until the next login. So the login's `at_end` callback has not run
+    // yet.
     EXPECT_EQ(course, "");
     handle(*tab, "initserver aclid=10");
     EXPECT_EQ(course, "login ");

@@ -75,7 +75,8 @@ TEST_F(VoiceRoutingTest, AWhisperReachesThoseOfItsAudienceWhoAreThereAndNobodyEl
     EXPECT_EQ(sent_to({"home", {"gone"}, {99}}), std::nullopt);
     EXPECT_EQ(sent_to({"another server", {"uid11"}, {3}}), std::nullopt);
 
-    // Another person gets Bob's old client id. Bob comes back with a new id.
+    // Bob leaves, and another person gets Bob's client id. Whispers to Bob must not reach this person. When
+    // Bob comes back with a new client id, the whispers must reach Bob again.
     handle(*tab, "notifyclientleftview cfid=1 ctid=0 clid=11");
     handle(*tab, "notifyclientleftview cfid=2 ctid=0 clid=13");
     handle(*tab, "notifycliententerview ctid=1 clid=11 client_unique_identifier=stranger");

@@ -200,7 +200,7 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     room.streams.user_has_looked();
     EXPECT_EQ(after(built_in), "");
     // The user takes a laptop out of its docking station. All devices of the station disappear one after
-    // another.
+    // another. When the user needs the microphone again, they must be told that another one is used.
     room.microphone_wanted = false;
     after(with_headset);
     room.microphone_wanted = true;
@@ -357,9 +357,9 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// `PlaybackFeed` requests sound in blocks. If `fill` returns false, there is only silence, and the device
-// sleeps until the program wakes it. So `fill` may return false only if it has just requested a new block.
-// While it still plays the rest of an old block, new sound may already be waiting.
+// `PlaybackFeed` requests the mixed sound in blocks. If `fill` returns false, the device sleeps until the
+// program wakes it. So `fill` may return false only if it has just received a silent block. While it still
+// plays the rest of an older block, new sound may already be waiting.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

@@ -41,7 +41,7 @@ struct Listener {
     std::optional<TalkUpdate> receive(const VoicePacket& packet) { return mixer.receive("tab", packet, now); }
     void end_spurt(std::uint16_t sequence) { receive({.client_id = 7, .sequence = sequence}); }
 
-    float left = 0, right = 0;  // the loudness of the last chunks
+    float left = 0, right = 0;  // the loudness of the sound that `hear` has played last
     void hear(int chunks = 1, float gain = 1) {
         std::vector<float> lefts, rights;
         for (int i = 0; i < chunks; ++i) {
@@ -96,7 +96,8 @@ TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
              // Packet 3 arrives too late: the mixer has already filled its gap with generated sound.
              {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},
              {{0, 1, 2, 3, 4, 7, 8}, 18},  // two packets are lost
-             // so many missing packets mean a pause in the speech, so the mixer does not fill it
+             // If so many packets are missing, the speaker has paused. So the mixer does not fill the gap
+             // with generated sound.
              {{0, 1, 2, 3, 4, 11}, 12},
          }) {
         Listener listener;
@@ -259,7 +260,8 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
         listener.hear(i < 33'006 ? 1 : 2);
     }
     listener.end_spurt(33'101);
-    EXPECT_GE(listener.store(), 4);  // the jitter buffer still works after the jumps in the packet numbers
+    // after the jumps in the packet numbers, the jitter buffer must still contain sound
+    EXPECT_GE(listener.store(), 4);
 }
 
 TEST(Mixer, TheLastPacketsInStoreArePlayedWhole) {
@@ -281,9 +283,9 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            // The loudspeaker requests no sound while the first five packets arrive, and again during three
-            // later packets. These three packets stay in the jitter buffer, which now contains 60 ms more
-            // than it needs.
+            // The loudspeaker starts after the first five packets, and later pauses while three packets
+            // arrive. These three packets stay in the jitter buffer, which then contains 60 ms more than it
+            // needs.
             if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;

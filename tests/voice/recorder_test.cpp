@@ -17,9 +17,9 @@ struct Span {
 struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
-    Span busy;  // in this period the microphone delivers no sound; all of it arrives at the end
-    // The loudspeaker is busy in this period, and requests the sound only afterwards. By then the recorder
-    // has already recorded the period without the loudspeaker. It must not record the period twice.
+    Span busy;  // the microphone delivers the sound of this period only at its end, all together
+    // The loudspeaker is late: it requests the sound of this period only at the end of the period. By then
+    // the recorder has already recorded the period without the loudspeaker, and must not record it again.
     Span asks_late;
 };
 

@@ -58,8 +58,8 @@ TEST(VoiceSettings, ADamagedFileIsKeptAsideAndOpensNoMicrophone) {
     EXPECT_EQ(threshold("{\"activationThreshold\": 60"), 50);
     EXPECT_EQ(threshold("{\"activationThreshold\": 1e300}"), 50);
 
-    // The damaged file may have contained "push-to-talk". So the program keeps the microphone closed until
-    // the user presses a key.
+    // The settings file is damaged, and the user may have chosen push-to-talk in it. So the program turns
+    // push-to-talk on: the microphone stays closed until the user presses a key.
     std::ofstream(file) << "{\"pushToTalk\": true, ";
     for (int start = 0; start < 2; ++start)
         EXPECT_TRUE(load_voice_settings(folder.path).push_to_talk) << start;

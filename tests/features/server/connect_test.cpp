@@ -228,7 +228,7 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(connect("two", {{"newTab", true}}), "connected");
     auto other = *registry.active;
 
-    // The program reconnects the lost tab, even if another tab is active.
+    // The program reconnects the tab whose connection was lost, even if another tab is active.
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.active, lost);
     EXPECT_EQ(server_of(lost), "one");
@@ -258,7 +258,7 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(connect("one", {{"reconnect", lost}, {"nickname", "Ann"}}), "connected");
     EXPECT_EQ(registry.find(lost)->session.nickname, "Ann");
 
-    // The user may have closed the lost tab before the program connects again.
+    // The user has closed the tab that should reconnect. So the program connects in a new tab.
     close_tab(registry, lost);
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.tabs.size(), 2u);
@@ -292,7 +292,7 @@ TEST_F(ConnectRequest, TheServersNewPasswordLeadsBackFromEveryTabAtThatServer) {
             EXPECT_EQ(registry.find(tab)->session.state, TabState::connected);
             EXPECT_EQ(known(tab), tab == tabs[2] ? "old" : password);
         }
-        // A tab that was disconnected logs in with the new password, too.
+        // The server has a new password. A tab that was disconnected must log in with it, too.
         registry.find(tabs[1])->session.state = TabState::disconnected;
         EXPECT_EQ(connect("one", {{"reconnect", tabs[1]}}), "connected");
     }
@@ -392,8 +392,8 @@ TEST_F(ConnectRequest, AFavouritesIdentityIsForItsServerAlone) {
     runtime.spawn(connect_favourites(windows));
     runtime.run_for(1min);
 
-    // The event contains the favourite. A page asks the user for the missing password, and then connects with
-    // the favourite's data. The test does the same.
+    // The event contains the favourite to which the program could not connect. A page would ask the user for
+    // the missing password, and then connect with the favourite's data. The test does the same.
     auto request = events_named("connection:on-favorite-tried").at(0)["favorite"];
     request["password"] = "secret";
     request["reconnect"] = *registry.active;
@@ -454,8 +454,9 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
     EXPECT_EQ(start(61s), 1u);
     EXPECT_EQ(start(1s), 1u);
 
-    // After a crash, the program connects to the favourites only when the user agrees. Before that, the user
-    // connects to this favourite by hand. It must not get a second tab.
+    // After a crash, the program asks the user before it connects to the favourites. In the meantime the user
+    // connects to a favourite by hand. Then they agree. The program must not open a second tab for this
+    // favourite.
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(connect("one"), "connected");
     runtime.spawn(connect_favourites(windows));

@@ -272,8 +272,8 @@ TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
     write(store("imported-u-erst-laut/message.sent.wav"));
     EXPECT_EQ((*ask("soundpack:list-imported"))[0]["files"], Json({{"message.sent", "message.sent.wav"}}));
 
-    // The user has made a mistake in a handwritten file. The program must not delete their work because of
-    // that.
+    // The user has written "mapping.json" by hand and made a mistake, so the file is no valid JSON. The
+    // program must not change or delete it.
     write(store("x/a.b.wav"));
     write(store("x/pack.json"), R"({"name": "Mine"})");
     write(store("x/mapping.json"), "[{,}]");

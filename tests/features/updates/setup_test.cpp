@@ -15,7 +15,8 @@
 namespace kq {
 namespace {
 
-// Waits until a shell script has written its text. The shell creates an empty file first.
+// Waits until a shell script has written its output to this file, and returns the output. The shell creates
+// the file before the script writes to it, so the function also waits while the file is empty.
 std::string written_by_shell(const fs::path& file) {
     for (int i = 0; i < 500 && read_file(file).value_or("").empty(); ++i) ::usleep(10'000);
     return read_file(file).value_or("");
@@ -210,7 +211,8 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     EXPECT_EQ(read_file(mended), ".\n");
 }
 
-// After an upgrade to the next version of Debian, old libraries can conflict with the new ones.
+// An upgrade of Debian renames libraries, and the old ones can conflict with the new ones. The update may
+// remove old libraries, but no other packages, and no library that the user has installed on purpose.
 TEST_F(ForAll, AnUpdateTakesAwayOnlyLibrariesThatNobodyHasChosen) {
     put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
     for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");

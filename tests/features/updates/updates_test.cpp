@@ -158,7 +158,9 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_EQ(status["installation"]["values"]["reason"], "The network is down");
     EXPECT_EQ(status["canUpdate"], true);
 
-    handle_second_start(test.program, {"--update-end="});  // the user has already started the new version
+    // After an update, a script starts the program again. If the user has already started it, the running
+    // program must not show another message.
+    handle_second_start(test.program, {"--update-end="});
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
 

@@ -54,7 +54,8 @@ struct EveryOrder : testing::Test, TestProgram {
     // For each tab: whether its microphone was open when the user turned the sound off.
     std::map<std::string, bool> open_before_silence;
     bool sound_may_open = true;  // whether the microphone may open when the user turns the sound on
-    // the same objects when the test returns to an earlier state, but closed tabs are replaced
+    // All tabs by their id. When the test returns to an earlier state, it uses these objects again. Only
+    // closed tabs are replaced by new objects.
     std::map<std::string, std::shared_ptr<Tab>> tabs;
 
     EveryOrder() {
@@ -233,7 +234,8 @@ struct EveryOrder : testing::Test, TestProgram {
         }
         std::map<State, std::string> known{{now(), "on all of them"}};
         // Tries all sequences of events. In each round the sequences are one event longer. `ends` contains
-        // the states after these sequences, without those that an earlier sequence has already reached.
+        // the states that the last round has reached for the first time. The next round continues only from
+        // these states.
         std::vector ends{known.begin()};
         for (; length > 0; --length)
             for (auto& end : std::exchange(ends, {}))

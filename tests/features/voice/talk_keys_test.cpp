@@ -618,8 +618,8 @@ TEST_F(TalkKeysTest, KeysThatMuteDoNotWaitForThePage) {
     EXPECT_EQ(expected, 4);
 }
 
-// Simulates the page in the focused window, which also gets the keys. If the page hangs, it handles the keys
-// later.
+// Simulates the page in the focused window. The page and the backend both get each key press. If the page
+// hangs, it handles the key press later.
 struct PageInFront : TalkKeysTest {
     bool hangs = false;
     std::vector<std::function<void()>> waiting;
@@ -729,8 +729,8 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     EXPECT_TRUE(state("muted"));
 }
 
-// The page ignores the key F8, for example because the user also holds Shift. Later the user clicks the
-// microphone button, and the microphone must open.
+// The page has ignored an earlier press of F8, for example because the user also held Shift. This must not
+// matter when the user later clicks the microphone button: the microphone must open.
 TEST_F(PageInFront, OpensTheMicrophoneForAClickAfterAKeyThatItHasPassedOver) {
     ask("set-muted", true);
     press(f8);

@@ -172,7 +172,7 @@ TEST_F(VoiceRequests, AMutedPersonIsNotHeardWhenWhisperingFromOutOfView) {
 TEST_F(VoiceRequests, ALostServerDoesNotGetTheMicrophone) {
     auto gone = open_tab("gone");
     open_tab("heard");
-    gone->session.state = TabState::error;  // the active tab has lost its server
+    gone->session.state = TabState::error;  // the connection of the active tab has failed
     ask("set-muted", true);
     ask("set-muted", false);
     EXPECT_EQ(registry.transmit, "heard");

@@ -48,8 +48,8 @@ struct WindowsTest : testing::Test, TestProgram {
         desktop.close_window(window);
         tell(Kind::destroyed, window);
     }
-    // Returns all events of a channel as [window, arguments], and forgets the events of all channels. An
-    // empty window name means all pages.
+    // Returns the recorded events with this name, each as [window, arguments], and forgets all recorded
+    // events. An empty window name means that all pages get the event.
     std::vector<Json> take_events(const std::string& channel) {
         std::vector<Json> found;
         for (auto& event : std::exchange(emitted, {}))
@@ -333,9 +333,8 @@ TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
 
 TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
     auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
-    // `is_desktop`: the user shares the whole screen with others, and not only a window. Others must not see
-    // a poke there. In the third round the window for pokes is still visible from the second round, and must
-    // disappear.
+    // The user shares the whole screen (`is_desktop`) or only a window. Others must not see a poke on a
+    // shared screen. So the window for pokes must be hidden then, even if it was already open.
     for (bool is_desktop : {true, false, true}) {
         own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
         ask("app:open-poke-received-window", {{"message", "hi"}});
@@ -445,8 +444,8 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // The main window controls the newest video pop-out that has no title. When a pop-out gets a title, it
-    // becomes an independent window with a size of its own.
+    // A video pop-out without a title belongs to the main window, which controls the newest one. When a
+    // pop-out gets a title, it becomes an independent window with a size of its own.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");
@@ -603,7 +602,7 @@ TEST_F(WindowsTest, WhatWorksForAPageEndsWithIt) {
     windows.scopes("main").page.at_end([&] { course += "last page "; });
     destroy("main");
     EXPECT_EQ(course, "page next page last page window ");
-    begin_work();  // the window is already closed, so both `at_end` callbacks run at once
+    begin_work();  // the window is already closed, so both `at_end` callbacks run immediately
     EXPECT_EQ(course, "page next page last page window window page ");
     run(open_main_window(windows));
     EXPECT_FALSE(windows.scopes("main").window.has_ended());

@@ -48,8 +48,8 @@ async function sendFile(name, response) {
 async function answer(request, response) {
   const { pathname, searchParams } = new URL(request.url, 'http://localhost');
   if (request.method === 'GET') return sendFile(pathname === '/' ? 'index.html' : pathname, response);
-  // Any web page in the user's browser can send requests to this server. Only the plugin's own pages may
-  // change something.
+  // Any web page in the user's browser can send requests to the plugin's local server. Only requests from the
+  // plugin's own pages may change something.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   if (pathname === '/add') await add();
   if (pathname === '/play') await play(Number(searchParams.get('number')));

@@ -36,8 +36,8 @@ async function answer(request, response) {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     return response.end(await fs.readFile(path.join(ctx.pluginPath, 'window.html')));
   }
-  // Any web page in the user's browser can send requests to this server. Only the plugin's own pages may
-  // change something.
+  // Any web page in the user's browser can send requests to the plugin's local server. Only requests from the
+  // plugin's own pages may change something.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   try {
     let text = '';

@@ -16,12 +16,11 @@ const askToMove = (server: Server, channelIds: string[], { target, mode }: Landi
     mode,
   });
 
-// Moves channels. `channelIds` must be in the order of the tree, from top to bottom: the channels keep this
-// order.
+// Moves channels, which keep their order. `channelIds` must be in the order of the tree, from top to bottom.
 export const moveChannels = (...how: Parameters<typeof askToMove>) => run(askToMove(...how));
 
-// Moves channels by a keyboard shortcut and shows a notice. Users easily press the keys by mistake, and the
-// channels move for everybody.
+// Moves channels by a keyboard shortcut. Afterwards a notice tells the user which channels have moved,
+// because users easily press these keys by mistake, and the channels move for everybody.
 export const moveChannelsByKey = (server: Server, channelIds: string[], landing: Landing) =>
   run(
     askToMove(server, channelIds, landing).then(() => {

@@ -30,7 +30,8 @@ test('a favourite never connects with another identity than its own, unless the 
     .buttons.find(({ kind }) => !kind)!.run!('');
   expect(backend.calls.filter(({ channel }) => channel === 'bookmarks:save')).toEqual([]);
 
-  // The favourite's tab is already open. It is activated, although the user has changed their nickname there.
+  // The user has connected as "Ann" and then changed their nickname to "Bob". A favourite with either of
+  // these names leads to the open tab, and only one with a third name opens a new connection.
   const tab = { id: 'c1', address: favorite.address, state: 'connected' };
   backend.answers['connection:list'] = () => ({ activeConnectionId: 'c1', connections: [tab] }) as never;
   backend.answers['connection:get-login'] = () => ({ ...favorite, nickname: 'Bob', cameAs: 'Ann' });

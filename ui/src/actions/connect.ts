@@ -86,7 +86,8 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    // the welcome page no longer treats the user as new, even if they first connected by a link
+    // The welcome page no longer treats the user as new. The connect form sets this, too, but users may first
+    // connect by a link.
     firstStartDone: true,
   });
 }
@@ -129,8 +130,9 @@ async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnaske
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
-  // The server has refused a password. If the user had clicked "Connect again", only the backend knows this
-  // password, and only until the next attempt. The page needs it to correct the favourites that contain it.
+  // The server has refused a password. After a click on "Connect again", the page does not know this
+  // password: only the backend has it, and only until the next attempt. The page needs the password to find
+  // the favourites that contain it, and to correct them.
   const { reconnect: connectionId } = payload;
   const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
   const refused = payload.password || login?.password;

@@ -12,8 +12,8 @@ import { t } from '../texts';
 export const readLink = async (text: string): Promise<ConnectLink | null> =>
   text.includes('://') ? request('app:read-connect-link', { text }) : null;
 
-// Handles links that the user pastes into an address field. `take` gets the link and the field's previous
-// text.
+// Returns a handler for the `paste` event of an address field. If the user pastes a link, `take` is called
+// with the link and the text that the field had before.
 export const onPastedLink =
   (take: (link: ConnectLink, before: string) => void) => (event: ClipboardEvent<HTMLInputElement>) => {
     const before = event.currentTarget.value;
@@ -29,8 +29,8 @@ export function partsOf(link: ConnectLink, before: string): ConnectPayload {
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined)) as never;
 }
 
-// Replaces line breaks and invisible characters in a text from a link by spaces. Otherwise the user could
-// take a single value of the link for several values.
+// Replaces line breaks and invisible characters by spaces. Otherwise one value of a link could look like
+// several values when the user sees it.
 const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
 export const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
 

@@ -28,8 +28,8 @@ export const hotkeyActions = {
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 
-// Mutes or unmutes the microphone after a click. The user may have muted it on one server, and now look at
-// another server's tab. Then it opens on the first server, as with the hotkey.
+// Mutes or unmutes the microphone after a click. The user may have muted it on one server, and then changed
+// to another server's tab. If they unmute it now, it opens on the first server, as with the hotkey.
 export const turnMicrophone = (off: boolean): Promise<unknown> =>
   off ? setMuted(true) : clickSoundKey('microphone-open');
 
@@ -130,7 +130,7 @@ export const takes = (element: Element, binding: string): boolean =>
 
 // Somebody may move the user into another channel while they are typing. Their text field disappears, but
 // they type on for a moment. These keys must not trigger hotkeys.
-export const stillWrites = 1000; // ms
+export const stillWrites = 1000; // ms after the last typed letter
 let writtenAt = -Infinity;
 export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
@@ -174,9 +174,9 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// Finds the hotkey for the pressed keys. The user may be holding a modifier such as Ctrl as their
-// push-to-talk key. So if no hotkey matches, the search ignores this modifier. But it does not do so for keys
-// that type a character, because Ctrl and a letter are a keyboard shortcut.
+// Finds the hotkey for the pressed keys. The user may be holding a modifier such as Ctrl because it is their
+// push-to-talk key. F5 then arrives as "ctrl+f5". So if no hotkey matches, the search ignores this modifier.
+// But it does not do so for keys that type a character, because Ctrl and a letter are a keyboard shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -254,8 +254,9 @@ export function startHotkeys(isMainWindow: boolean): void {
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;
-    // The event's timestamp counts from the moment when the other window was opened. So send a new event of
-    // this window, whose timestamp can be compared with those of its other events.
+    // The timestamps of events count from the moment when their window was opened. So this does not forward
+    // the other window's event itself, but a new one. Its timestamp can be compared with those of this
+    // window's other events.
     const Kind = (window as unknown as Record<string, typeof Event>)[event.constructor.name]!;
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };

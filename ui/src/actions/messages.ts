@@ -80,7 +80,7 @@ export function closeConversation(server: Server, conversation: string): void {
 export function askDeleteMessage(
   server: Server,
   { id, channelId, timestamp }: ChatMessage,
-  said: string, // author and text of the message
+  said: string, // the message with its author, as the dialog shows it
 ): void {
   openDialog({
     title: t('deleteMessage.title'),

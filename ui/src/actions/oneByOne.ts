@@ -24,8 +24,8 @@ export async function finishWork(patience: number): Promise<void> {
   while (isAtWork() && performance.now() < end) await new Promise((done) => setTimeout(done, 20));
 }
 
-// For actions on several items at once. If one is refused, the others are still done. If the user tries
-// again, only the items that are left are included.
+// Returns a function that does the work for all items, one after the other. If it fails for one item, the
+// others are still done. If the user tries again, only the items that are left are included.
 export function oneByOne<T>(
   items: T[],
   nameOf: (item: T) => string,

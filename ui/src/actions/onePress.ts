@@ -9,8 +9,9 @@ export const soonestAgain = 80;
 const repeats = new WeakSet<KeyboardEvent>();
 export const isHeld = (event: KeyboardEvent): boolean => repeats.has(event);
 
-// Makes each press trigger only one control. An action may put another control under the pointer or move the
-// focus to it. That control must ignore the second half of a double click, and a key that is still held.
+// Makes each press of a key or mouse button trigger only one control. For example, a click may open a dialog,
+// whose button is then under the pointer. This button must ignore the second half of a double click. In the
+// same way, a control that has just got the focus must ignore a key that is still held.
 export function startOnePress(): void {
   const controlAt = ({ target }: Event) => (target instanceof Element ? target.closest(controls) : null);
   const passOver = (event: Event) => {
@@ -26,8 +27,8 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // Ignored clicks are not stored in `last`. So if the user keeps clicking, the new control ignores them
-    // only until the time of a double click is over, and then reacts.
+    // Ignored clicks are not stored in `last`. So the new control only ignores clicks for the time of a
+    // double click. After that it reacts, even if the user has never stopped clicking.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);

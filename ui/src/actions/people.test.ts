@@ -37,8 +37,8 @@ test('a kick or move reaches the person in the question, even after a new login,
   const kick = (people: ClientNode[]) => askKick(server, people, 'server');
   const move = (people: ClientNode[]) => moveClients(server, people, 'ch-2');
 
-  // Ana's login 2 has ended. Her login 3 already existed when the dialog opened, so it must not be kicked
-  // instead.
+  // The user wants to kick Ana's login 2, but it ends while the dialog is open. Ana's login 3 already existed
+  // when the dialog opened, so the user does not mean login 3, and it must not be kicked.
   expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]);
   expect(await answered(kick, 3, 9)).toMatchObject([{ clientId: 9 }]);
   expect(await answered(move, 3)).toEqual([]);

@@ -26,7 +26,8 @@ type Made = { made: string; below: string }; // name of a new channel, and its p
 // A request to show a server's tab. By the time it arrives, the tab may have connected to another server. So
 // the request contains the server's address, too.
 type Visit = { connectionId: string; address: string };
-type Conversation = Visit & { writeTo: string; partner: string }; // conversation's id, partner's name
+// A request to show a conversation. `writeTo` is the conversation's id, and `partner` is the partner's name.
+type Conversation = Visit & { writeTo: string; partner: string };
 type Wish =
   | Visit
   | Conversation
@@ -56,7 +57,7 @@ function visit(wish: Visit | Conversation): void {
   send('app:focus-main-window');
 }
 
-const patience = 5_000; // milliseconds
+const patience = 5_000; // ms; how long `revealMade` waits for a new channel
 
 // Selects a new channel in the tree. It may appear there a moment after the server's answer, so this function
 // waits for it.
@@ -233,9 +234,9 @@ export function moveClients(
       } finally {
         if (client.meta.isSelf && entering.get(server) === channelId) {
           entering.delete(server);
-          // The move is complete when the channel tree shows the user in the new channel. But somebody may
-          // immediately move the user to a third channel. Then the tree never shows the new channel. So stop
-          // waiting after two seconds.
+          // `server.joining` is the channel that the user is entering. It is cleared when the channel tree
+          // shows them in this channel. That may never happen, because somebody may immediately move them to
+          // a third channel. So it is also cleared after two seconds.
           setTimeout(() => !entering.has(server) && server.joining === channelId && expect(''), 2000);
         }
       }

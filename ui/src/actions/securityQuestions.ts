@@ -18,7 +18,7 @@ export function guardSecurityQuestions(): void {
   dialogs.subscribe(tell);
   document.addEventListener('visibilitychange', tell);
   document.addEventListener('focusin', tell);
-  // 'focusout' comes before the next field gets the focus. That field may also be for a password. So `tell`,
-  // which checks the focused field, runs a moment later.
+  // When the user changes from one password field to another, 'focusout' comes before the second field has
+  // the focus. So `tell`, which checks the focused field, runs a moment later.
   document.addEventListener('focusout', () => setTimeout(tell));
 }

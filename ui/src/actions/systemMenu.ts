@@ -2,9 +2,9 @@ import type { ContextMenuItem } from '../backend/app';
 import { request } from '../backend/backend';
 import type { MenuEntries } from '../stores/menuLines';
 
-export const menuOpens = 'menu-opens'; // the name of an event on `window`
+export const menuOpens = 'menu-opens'; // `window` gets this event when a context menu opens
 
-// Shows the desktop's own context menu, and runs the line that the user chooses.
+// Shows the desktop's own context menu, and runs the action of the menu item that the user chooses.
 export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
   const actions = new Map<string, () => void>();
   const items = (list: MenuEntries, path: string): ContextMenuItem[] =>

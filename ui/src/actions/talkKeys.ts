@@ -51,8 +51,8 @@ export function keepToTalking(page: Window): void {
 
 export function startTalkKeys(): void {
   startVoice();
-  // The push-to-talk and whisper keys that the user holds, by the id of push-to-talk or of the whisper. When
-  // the user releases the key `button`, the talking ends.
+  // The push-to-talk and whisper keys that the user holds, by 'push-to-talk' or the id of the whisper.
+  // `button` is the key that the user has pressed. When they release it, the talking ends.
   const held = new Map<string, { button: string; binding: string }>();
   // While a key is held, the backend gets this message every 500 ms. If the messages stop, the page hangs,
   // and the backend can turn the microphone off.

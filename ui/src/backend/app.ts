@@ -13,7 +13,8 @@ export interface ConnectLink {
   raw: string;
 }
 
-// Which parts of the main window are shown. The backend stores the pages' own settings together with these.
+// Which parts of the main window are shown. The requests for these values also read and store the pages'
+// other settings.
 export interface ViewPreferences {
   showToolbar: boolean;
   showServerTabs: boolean;

@@ -10,8 +10,10 @@ export interface EventRecord {
 export interface Door {
   label: string; // the window's name; a preloaded page has no window yet, and gets the name later
   named: Promise<string>; // resolves when the page has its window, with the route that it must show
-  hasGraphicsCard?: boolean; // without it, each frame of an animation costs as much as drawing the window
-  popouts: string; // with this URL, `window.open` opens an empty window, and this page can draw into it
+  // Without a graphics card the page shows no animations, because each frame would cost as much as drawing
+  // the whole window.
+  hasGraphicsCard?: boolean;
+  popouts: string; // `window.open` with this URL opens an empty window, into which this page can draw
   readOut?(text: string): void; // makes the screen reader read a text; undefined if none is running
   lastAccent(): Promise<string>; // the accent key (dead key) that was released last; '' = none
   drawn(): void; // the page calls this after its first drawing, so that the program can show its window
@@ -74,8 +76,8 @@ const unanswered = new Set<Promise<unknown>>();
 // Resolves once all requests that are running now have an answer.
 export const answers = (): Promise<unknown> => Promise.allSettled(unanswered);
 
-// Waits until no request is running any more, but at most `patience` ms. New requests that follow from the
-// answers count, too.
+// Waits until all requests have an answer, but at most `patience` ms. If an answer causes new requests, it
+// waits for them, too.
 export async function answersWithin(patience: number): Promise<void> {
   let isOver = false;
   const end = new Promise<void>((over) => setTimeout(over, patience)).then(() => void (isOver = true));

@@ -14,9 +14,9 @@ interface Download {
   downloadUrl: string;
 }
 
-// A new plugin can have the same id as an installed one, and would replace it. `replaces` is the id of the
-// installed plugin that the user has agreed to replace. If the new plugin would replace another one, the
-// request fails with the kind 'plugin-replaces'. The page then asks the user, and sends the answer with
+// A new plugin replaces an installed one with the same id, but only if the user agrees. `replaces` is the id
+// of the plugin that the user has agreed to replace. If the new plugin would replace another one, the request
+// fails with the kind 'plugin-replaces'. The page then asks the user, and sends the answer with
 // `plugins:install-asked`.
 interface Replacing {
   replaces: string; // '' = none

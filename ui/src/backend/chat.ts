@@ -30,7 +30,8 @@ declare module './channels' {
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
     'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // deletes only the local copies
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // only private ones
-    'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // kept in memory only
+    // the backend does not store the draft on the disk
+    'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null];
     'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];
     'chat:get-drafts': [OnServer, Record<string, string>];
     'chat:delete-channel-message': [

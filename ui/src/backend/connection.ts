@@ -45,7 +45,8 @@ export interface ServerInfo {
   hostButtonTooltip: string | null;
   welcomeMessage: string | null;
   hostMessage: string | null;
-  // 0 no message, 1 it is shown, 2 the user has to confirm it, 3 the user is also disconnected
+  // What happens with `hostMessage`: 0 there is none, 1 it is shown in the chat, 2 the user has to confirm
+  // it, 3 the user is also disconnected.
   hostMessageMode: 0 | 1 | 2 | 3;
   iconId: number;
   uniqueId: string | null;
@@ -183,17 +184,20 @@ declare module './channels' {
       whispering: boolean;
     };
     'connection:on-event-log': EventLogEntry;
-    'connection:on-disconnect-wanted': { connectionId: string }; // warn the user before they disconnect
+    // The user has chosen to disconnect in the tray icon's menu, but would lose something, such as an unsent
+    // message. The page asks them before it disconnects.
+    'connection:on-disconnect-wanted': { connectionId: string };
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
-    // Sent after a login if the user wanted to enter a certain channel. Not sent after a reconnect.
+    // Sent after a login, but not after a reconnect. `channel` is the channel that the user wanted to enter.
+    // The server may have put them into another one.
     'connection:on-channel-wished': { connectionId: string; channel: string };
     // after a reconnect, the user is in another channel than before
     'connection:on-place-lost': { connectionId: string };
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
-    // Sent if the program does not connect to the favourites when it starts. The last time, it ended soon
-    // after it had connected to them, perhaps because of a crash.
+    // Sent when the program starts without connecting to the favourites. The last time, it ended soon after
+    // it had connected to them, perhaps because of a crash.
     'connection:on-favorites-held': null;
   }
 }

@@ -20,7 +20,7 @@ export interface TransferProgress {
   percent: number;
   // The status 'taken' means that a file of this name already exists, and the user has to decide.
   status: 'waiting' | 'running' | 'finished' | 'error' | 'taken';
-  words?: Words; // why it failed
+  words?: Words; // the reason why the transfer has failed
   kind?: string; // 'stopped' = the user has stopped the transfer
 }
 
@@ -60,7 +60,7 @@ declare module './channels' {
     ];
   }
   interface Events {
-    // A transfer is waiting: the server has not accepted it yet.
+    // Sent while a file transfer waits, because the server has not accepted it yet.
     'connection:on-file-transfer-waiting': TransferProgress;
     'connection:on-file-transfer-progress': TransferProgress;
     // Only sent to the window on which the user has dropped files from the desktop, at about the same time as

@@ -25,8 +25,8 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that somebody needs to change this permission
-  // A permission can have a value, a grant (`granted`) or both. With only a grant, `value` is 0. `isSet`
-  // tells that somebody has really set the value to 0.
+  // A permission can have a value, a grant (`granted`) or both. `value` is also 0 if there is only a grant.
+  // `isSet` is true if somebody has really set the value to 0.
   isSet?: true;
 }
 

@@ -103,7 +103,7 @@ export interface WhisperHold {
   targetUids: string[];
   names?: Record<string, string>; // by unique id: the people's names from when the user chose them
   targetChannelIds: number[];
-  toChosen?: boolean; // people whom a plugin has chosen also hear the whisper
+  toChosen?: boolean; // the whisper also reaches the people whom a plugin has chosen last
   // The unique id of the server that has the channels in `targetChannelIds`. Whisper keys that were stored by
   // an older version have no such id. They work on the server for which the microphone is on.
   server?: string;
@@ -160,8 +160,9 @@ declare module './channels' {
     'voice:on-state-changed': VoiceState;
     'voice:on-mic-level': { level: number };
     'voice:on-devices-changed': null;
-    // The user has pressed a hotkey that no page has received. `isDone`: the backend has already carried out
-    // the action. `time` is in milliseconds since 1970.
+    // The user has pressed a hotkey, but no page has received the key, for example because another program
+    // has the focus. `isDone`: the backend has already carried out the action. `time` is in milliseconds
+    // since 1970.
     'voice:on-hotkey-action': { action: string; isDone: boolean; time: number };
     'voice:on-long-sleep': null;
     'voice:on-closed-after-sleep': null;

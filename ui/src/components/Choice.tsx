@@ -54,7 +54,8 @@ export function Choice<T extends string>(props: ChoiceProps<T>) {
       ref={box}
       className="select"
       aria-label={label}
-      // "=" comes first, because React Aria takes an empty key for "nothing selected"
+      // React Aria takes an empty key for "nothing selected". So each key begins with "=", and is never
+      // empty.
       selectedKey={`=${value}`}
       isOpen={isOpen}
       onOpenChange={(open) => setOpen(open && !isWrittenSpace())}

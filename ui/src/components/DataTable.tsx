@@ -80,7 +80,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     return staysOnTop ? [...all.filter(staysOnTop), ...all.filter((row) => !staysOnTop(row))] : all;
   }, [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
-  // the search field shows typed letters at once, and the search may finish later
+  // React may update the found rows later than the search field, so that typing is not delayed.
   const lookedFor = useDeferredValue(wanted);
   const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
   // Rows that the search hides do not count as selected. Otherwise users could change rows that they do not
@@ -121,7 +121,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   function onKey(event: KeyboardEvent, at: number): boolean {
     const { key, ctrlKey } = event;
     const byKey = actions.find((action) => action.key === key || (action.isDanger && key === 'Delete'));
-    // If no row is selected, keys act on the focused row.
+    // If no row is selected, keys such as Enter and Delete apply to the focused row.
     const meant = chosen.length > 0 ? chosen : shown.slice(at, at + 1);
     if (key === 'Enter') startMain(meant);
     else if (byKey) start(byKey, meant);

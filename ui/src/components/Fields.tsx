@@ -59,8 +59,8 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
-      // `check` marks a number with a mistake. It must run before the form's `onInput`, which looks for
-      // invalid fields. So it does not run in `onChange`, which comes later.
+      // `check` marks the field as invalid if the number has a mistake. The form's `onInput` looks for
+      // invalid fields, so `check` must run before it. `onChange` would be too late.
       onInput={({ currentTarget }) => check(currentTarget)}
       onChange={({ target }) => {
         setText(target.value);
@@ -71,7 +71,7 @@ export function NumberField<None extends string | number = number>(props: Number
   );
 }
 
-// Lets the mouse wheel scroll the page instead of changing the number. The browser does not change read-only
+// The mouse wheel must scroll the page and not change the number. The browser does not change read-only
 // fields, so the field is read-only for a moment.
 function scrollOnly({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
   field.readOnly = true;

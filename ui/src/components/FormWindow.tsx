@@ -14,7 +14,9 @@ interface FormWindowProps {
   isReady: boolean;
   isChanged?: boolean; // whether there are unsaved changes; if missing, any typing counts
   submit: () => Promise<unknown>; // returns false if the user has cancelled; the form then stays open
-  thanks?: string; // a message after the work, if the user would not notice otherwise that it is done
+  // A message that replaces the form when the work is done. Only needed if the user would not notice this
+  // otherwise.
+  thanks?: string;
   // An optional second submit button, such as "save and add another". It keeps the window open, so that the
   // user can enter the next item.
   another?: { action: string; begin: () => void };

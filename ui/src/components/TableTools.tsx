@@ -7,7 +7,7 @@ interface TableToolsProps<Row> {
   search: RefObject<HTMLInputElement | null>;
   wanted: string;
   look: (text: string) => void;
-  goDown: () => void; // moves the focus into the rows
+  goDown: () => void; // moves the keyboard focus from the search field into the table's rows
   reload?: () => void;
   actions: TableAction<Row>[];
   chosen: Row[];

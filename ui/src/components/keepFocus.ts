@@ -23,7 +23,8 @@ export function keepFocus(): void {
   let list: Element | null = null; // the tree or table that contains the last focused element
   let hasKeys = false;
   let timer = 0;
-  // A focus that disappears after a mouse click is not restored.
+  // When the focused element disappears, the focus is only moved if the user has pressed a key since the last
+  // mouse click.
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
@@ -50,7 +51,8 @@ export function keepFocus(): void {
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
-    // In a list, `useRows` has already chosen the next row. This row gets the focus.
+    // If the focus was in a tree or table, `useRows` has already chosen the next row. This row gets the
+    // focus.
     const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
     if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(

@@ -2,9 +2,9 @@ import { isFirstRender } from '../stores/firstRender';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// Makes screen readers read out texts that change. Some browsers do not tell them about changes, but only
-// which element has the focus. In older browsers the name of an empty field is not clear either, because the
-// caret is announced first. So this function reads out the field's name, too.
+// Makes screen readers read out texts that change. Some browsers do not report such changes to screen
+// readers, but only which element has the focus. In older browsers, screen readers announce the caret of an
+// empty field before the field's name, which is confusing. So this function reads out the name, too.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;

@@ -25,7 +25,7 @@ const plainLetters: Record<string, string> = {
   ı: 'i',
 };
 
-// Whether a text has every word of the search, in whatever order.
+// Returns a function that tells whether a text contains all words of the search, in any order.
 export function searchFor(search: string): (text: Folded) => boolean {
   const words = folded(search).split(/\s+/).filter(Boolean);
   return (text) => words.every((word) => text.includes(word));

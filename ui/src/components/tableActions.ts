@@ -8,7 +8,7 @@ export interface TableAction<Row> {
   suits?: (rows: Row[]) => boolean; // whether the action is possible for these rows
   isMain?: boolean; // a double click and Enter start it, too
   isDanger?: boolean; // the Delete key starts it, too; it must ask before it acts
-  asks?: boolean; // opens a form or a question; dangerous actions always do
+  asks?: boolean; // the action first opens a form or a dialog; dangerous actions always do
   key?: string; // this key starts it, too
   needs?: string[]; // the user must have one of these permissions
   run: (rows: Row[]) => void;

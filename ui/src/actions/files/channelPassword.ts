@@ -36,8 +36,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // `key` contains the server's address, which the page may have learned only during the attempt above. So
-  // `key` is calculated after this attempt.
+  // `key` contains the server's address. The page may not have known the address before the attempt above, so
+  // `key` is calculated only after it.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {

@@ -2,7 +2,7 @@ import '../../backend/files';
 import { onEvent } from '../../backend/backend';
 import { baseName } from './listing';
 
-const patience = 1_000; // milliseconds
+const patience = 1_000; // ms; how long the page waits for the paths of dropped files
 // After this time (in milliseconds) the paths of dropped files are deleted. Otherwise the next drag and drop
 // could get the old paths.
 const valid = 5_000;
@@ -20,14 +20,14 @@ export const followDrops = (): (() => void) =>
 
 interface Dropped {
   paths: string[]; // where the files are on this computer; empty if not all paths are known
-  origins: string[]; // all paths that the dropped files may have come from
+  origins: string[]; // the same as `paths`; if that is empty, all paths that the files may have
 }
 
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.
 export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
-  // If a file's name cannot be written in the system's character set, the browser gives the file an empty
-  // name. Then any of the dropped paths may belong to this file.
+  // If the system's character set cannot represent a file's name, the browser reports an empty name. Then
+  // each of the dropped paths may belong to this file.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
   if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {

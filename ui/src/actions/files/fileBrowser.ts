@@ -247,7 +247,7 @@ export class FileBrowser {
         title: t('files.download'),
         defaultPath: names[0],
       });
-      // The system's dialog for saving a file has already asked whether to replace an existing one.
+      // The native save dialog has already asked the user whether to replace an existing file.
       if (destinationPath) void fetch({ file: first, destinationPath }, false);
       return;
     }

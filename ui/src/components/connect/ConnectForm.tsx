@@ -25,7 +25,7 @@ interface ConnectFormProps {
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// For each error, the field that the form marks as wrong.
+// The field that the form marks as wrong after an error, by the name of the error's text.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',
@@ -192,7 +192,8 @@ interface ConnectFieldProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 
   value: string;
   change: (value: string) => void;
   mistake: Words; // what is wrong with this field
-  isAsked: boolean; // the server asks for a password that the user has not entered: a hint, and not an error
+  // If true, `mistake` is only a hint: the server asks for a password that the user has not entered yet.
+  isAsked: boolean;
 }
 
 function ConnectField({ name, label, change, mistake, isAsked, ...more }: ConnectFieldProps) {

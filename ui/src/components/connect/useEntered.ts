@@ -4,7 +4,8 @@ import type { ConnectPayload } from '../../backend/connection';
 import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 
-// Keeps the user's input when the language changes, because the page then creates the form again.
+// The user's input in the connect form. When the language changes, the page creates the form again and fills
+// it with this input.
 let left: { place: string; values: ConnectPayload } | null = null;
 let forms = 0;
 
@@ -19,8 +20,8 @@ export function useEntered(tab?: Server | null) {
   );
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
-  // When the language changes, the form is created again with the user's input. `kept` is the tab whose
-  // stored login must not replace this input.
+  // When the language changes, the form is created again with the user's input. `kept` is then the form's
+  // tab. The login that this tab has stored must not replace the input.
   const kept = useRef(left?.place === place ? tab : null);
 
   useEffect(() => void (left = { place, values }), [place, values]);

@@ -18,8 +18,8 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// If one of these tags is unsupported or misplaced, it is removed from descriptions and from texts of the
-// server. In users' messages it stays visible as text. In the event log, the backend removes all these tags.
+// If one of these tags is unsupported or misplaced, a user's message shows it as text. In descriptions and in
+// texts of the server, the tag is removed. In the event log, the backend has already removed all these tags.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',
@@ -46,7 +46,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
   const tags = /\[(\/?)([a-z*]+)(?:=("?)([^[\]\n]*?)\3|( [^[\]\n]*))?\]/gi;
   const codeEnd = /\[\/code\]/gi;
   let done = 0;
-  let hasCodeEnd = true; // false = the rest of the text has no [/code], so it is not searched again
+  let hasCodeEnd = true; // false = the rest of the text has no [/code], so do not search for it again
   const isLeftOut = (name: string) => kind !== 'message' && leftOut.has(name);
 
   for (let match = tags.exec(text); match; match = tags.exec(text)) {

@@ -1,4 +1,4 @@
-// Loads one picture. Returns its address, or null if there is none now.
+// A function that loads one picture. Returns the picture's URL, or null if there is no picture at the moment.
 export type Fetch = () => Promise<string | null>;
 
 interface Entry {
@@ -14,7 +14,9 @@ interface Entry {
 
 const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
-const entryWeight = 300; // the memory that each cache entry needs besides the picture's URL, in letters
+// The cache measures its size by the length of the pictures' URLs. Each entry counts as so many letters more,
+// because it also needs memory for other data.
+const entryWeight = 300;
 
 // A cache for small pictures: icons and avatars. A server may have thousands and send them slowly. So only
 // visible pictures are requested, the newest request first, because the user is looking there. If the cache
@@ -32,7 +34,8 @@ export class PictureCache {
 
   url = (key: string): string | null => this.entries.get(key)?.url ?? null;
 
-  // Calls `watcher` when the picture changes. The cache keeps pictures that have a watcher.
+  // Calls `watcher` when the picture changes, until the returned function is called. During this time the
+  // picture stays in the cache.
   watch(key: string, watcher: () => void): () => void {
     const entry = this.use(key);
     entry.watchers.add(watcher);
