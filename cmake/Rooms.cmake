@@ -115,7 +115,7 @@ function(kq_test name)
     set(headers kq_test_headers)
     if(CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests/(features|session)")
         set(headers kq_feature_test_headers)
-        # `TestProgram`, which these tests use, needs these libraries
+        # the tests in tests/features/ and tests/session/ use `TestProgram`, which needs these libraries
         list(APPEND TEST_USES connection features/windows)
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")

@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// For texts of other people that are shown within a line of the program. Removes control characters,
+// Makes another person's text safe to be shown within a line of the program. Removes control characters,
 // characters that change the writing direction, and combining marks if a letter has more of them than any
 // language needs. Line breaks become spaces.
 std::string clean_line(std::string_view text);

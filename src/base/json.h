@@ -20,8 +20,8 @@ Result<Json> parse_json(std::string_view text);
 // Returns compact text, or text with two spaces for each level. Invalid UTF-8 becomes U+FFFD.
 std::string json_text(const Json& value, bool indented = false);
 
-// Returns `Words` in the form for pages: a text, or an object with `key` and `values`. Each value is also a
-// text or such an object.
+// Converts a message for the user to JSON for pages: a text, or an object with `key` and `values`. Each value
+// is also a text or such an object.
 Json words_json(const Words& words);
 
 // Tolerant functions to read JSON from pages and files. If a member has the wrong type, or `object` is not an

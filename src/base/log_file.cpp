@@ -17,7 +17,7 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_waiting = 2000;
-// in characters, because messages can contain long texts from other people
+// log messages are cut off after this many characters, because they can contain long texts from other people
 constexpr std::size_t longest_text = 4000;
 constexpr std::uint64_t largest_file = 20 << 20;
 constexpr std::size_t older_files = 9;

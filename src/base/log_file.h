@@ -51,8 +51,8 @@ class LogFile {
     mutable std::mutex lock;  // not held while the thread writes to the disk
     std::condition_variable changed;
     fs::path file;
-    std::deque<std::string> waiting;  // the first line stays here until it is written
-    std::uint64_t size = 0;           // bytes of all lines so far
+    std::deque<std::string> waiting;  // lines that are not written yet, or just being written
+    std::uint64_t size = 0;           // bytes of all lines, written or waiting
     bool is_opened = false, has_ended = false;
     int descriptor = -1;
     std::thread writer;

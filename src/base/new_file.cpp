@@ -45,7 +45,7 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
 
 Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view ending) {
     std::error_code error;
-    // fails if the file does not exist, or for a broken symlink
+    // follows symlinks; `error` is set if there is no file, or if the symlink is broken
     fs::path target = fs::canonical(place, error);
     struct stat info{};
     if (error || ::stat(target.c_str(), &info) != 0) return create(place, ending);

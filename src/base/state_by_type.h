@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Lets other parts of the program store their state in an object, like a tab. Each type of state exists once.
-// It is created at its first use and deleted with the object.
+// Lets other parts of the program store their own data in an object, for example in a tab. The object has one
+// value of each C++ type, which is created at its first use and deleted with the object.
 class StateByType {
   public:
     template <class State>

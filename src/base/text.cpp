@@ -61,7 +61,7 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    // empty for a byte-order mark, because Qt removes it
+    // `first` is empty if the text begins with a byte-order mark, because Qt removes that
     auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();
     return first.isEmpty() ? 0 : first.front();
 }
@@ -79,7 +79,8 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 void replace_all(std::string& text, std::string_view from, std::string_view to) {
     auto found = from.empty() ? text.npos : text.find(from);
     if (found == text.npos) return;
-    // Builds a new text. If the old text were changed, each replacement would have to move all text after it.
+    // Builds a new text, because that is faster. In the old text, each replacement would have to move all
+    // text after it.
     std::string result;
     std::size_t done = 0;
     for (; found != text.npos; found = text.find(from, done)) {

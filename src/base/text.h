@@ -12,7 +12,7 @@ namespace kq {
 std::string_view trim(std::string_view text);    // removes Unicode white space at both ends
 std::string lower(std::string_view text);        // for all Unicode letters
 std::string ascii_lower(std::string_view text);  // only for A to Z
-// never cuts a code point into pieces
+// the first `count` characters of the text; never cuts a code point into pieces
 std::string first_characters(std::string_view text, std::size_t count);
 char32_t first_code_point(std::string_view text);                            // 0 for an empty text
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" returns one empty piece

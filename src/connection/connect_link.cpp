@@ -28,8 +28,8 @@ std::vector<QueryEntry> read_query(std::string_view tail) {
     return entries;
 }
 
-// Returns the value of the first of these keys that is in the link. If the link contains a key twice, the
-// first value is used.
+// Tries `keys` in their order, and returns the first value that is not empty. If the link contains a key
+// twice, only its first value counts.
 std::optional<std::string> value_of(const std::vector<QueryEntry>& query,
                                     std::initializer_list<std::string_view> keys) {
     for (auto key : keys) {

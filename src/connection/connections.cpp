@@ -108,11 +108,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool has_left = false;
     Signal left;
     std::stop_source stop;          // stops the search for a key offset with a higher security level
-    std::string network;            // the network's state at the last check, see `connections.network`
+    std::string network;            // identifies the network at the last check, see `connections.network`
     std::int64_t last_channel = 0;  // the channel to join after a reconnect; 0 = none
     // `wished_channel` is the channel that the user wanted to join at the first login. `left_channel` is the
-    // user's channel before the connection was lost. If the server refuses the channel, these two stay the
-    // same, while `options.default_channel` and `last_channel` are cleared.
+    // channel that they were in before the connection was lost. If the server refuses the channel, the next
+    // attempt must not request it again. So `options.default_channel` and `last_channel` are cleared then,
+    // but these two stay the same.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
@@ -122,7 +123,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
 Task<> Connection::run() {
     tab->outgoing.set_reader([this](Outgoing item) { take(std::move(item)); });
-    // forget the passwords for the server to which this tab was connected before
+    // forget the channel passwords of the server to which this tab was connected before
     tab->of<ChannelPasswords>() = {};
     auto& session = tab->session;
     bool level_raised = false;
@@ -220,8 +221,8 @@ void Connection::take(Outgoing item) {
     }
     auto* request = std::get_if<Request>(&item);
     if (!request) return leave();
-    // If the tab is not logged in, a request is never sent. After the next login, its ids may belong to other
-    // people or channels.
+    // If the tab is not logged in, a request fails at once. It is not sent after the next login, because its
+    // ids may then belong to other people or channels.
     if (!admitted) return request->reply.send(fail("failure.closed"));
     auto answered = request->command == "serveredit" ? remember_new_password(*request)
                                                      : tab->of<ChannelPasswords>().fill_in(*request);
@@ -250,8 +251,8 @@ void Connection::leave() {
     left.notify();
 }
 
-// Runs one attempt: from the address to the end of the connection. It always returns an error, which tells
-// why the connection has ended.
+// Makes one attempt to connect: finds the server's IP address, logs in, and waits until the connection ends.
+// Always returns an error, which tells why the connection has ended.
 Task<> Connection::connect() {
     log_event(*tab,
               tab->session.connected_once

@@ -71,7 +71,7 @@ struct Connections {
     // Functions of features that run after each login, also after a reconnect.
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 
-    // called every second; its result changes when the computer changes its network
+    // returns a text that changes when the computer uses another network; called every second
     std::function<std::string()> network = network_state;
 
     // Whether the pages have fallen behind, because they still have to process many events. Meanwhile,

@@ -15,9 +15,9 @@ constexpr milliseconds slice(4);  // the longest time to process commands before
 constexpr milliseconds pause(5);
 constexpr milliseconds farewell(2500);  // how long to wait until the server has received the logout
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // limit for commands of the server that still wait
-// The limit for a server that sends more than the pages can process. If they have been busy for this long,
-// and with this much data, the program disconnects from the server. Otherwise the pages would not react to
-// the user.
+// Limits for a server that sends more than the pages can process. If the pages have been busy for
+// `longest_flood`, and with more than `least_flood` bytes, the program disconnects from the server. Otherwise
+// the pages would not react to the user.
 constexpr seconds longest_flood(10);
 constexpr std::size_t least_flood = 4 << 20;
 
@@ -84,8 +84,8 @@ Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::
     return self;
 }
 
-// Call this after each function call on `wire`, which has no socket of its own. This function sends the new
-// datagrams, and handles what has arrived.
+// `wire` has no socket of its own. So call this after each call of its functions: it sends the datagrams that
+// `wire` has created, and handles the voice packets and commands that have arrived.
 void LiveWire::exchange() {
     auto output = wire.take_output();
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
@@ -167,7 +167,8 @@ void LiveWire::route_commands() {
         auto command = std::move(commands.front());
         commands.pop_front();
         route(command);
-        // Stop here, so that the task that waits for this answer runs before the next commands are handled.
+        // An "error" line completes the answer to a request. Stop here, so that the task that waits for the
+        // answer runs before the next commands are handled.
         if (command.name == "error") return;
     }
 }

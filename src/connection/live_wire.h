@@ -25,7 +25,7 @@ class LiveWire {
                                                   std::string known_server);
 
     void send(Request request, OpenRequests::Answered answered = [](bool) {});
-    void send(VoicePacket packet);  // also numbers the packets
+    void send(VoicePacket packet);  // also sets the packet's sequence number
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
@@ -72,8 +72,9 @@ class LiveWire {
     std::deque<std::string> texts;  // commands from the server that are not parsed yet
     std::deque<Command> commands;   // parsed commands that are still waiting
     std::size_t waiting_bytes = 0;  // size of `texts`
-    // Since when the server has been sending commands faster than the pages can process them, and how many
-    // bytes of commands were parsed since then. `busy_since` is empty when no command is waiting.
+    // Used to detect a server that sends commands faster than the pages can process them: since when it has
+    // done so, and how many bytes of commands were parsed since then. `busy_since` is empty when no command
+    // is waiting.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
     // Why the connection was closed. Commands that the server has sent before may still be waiting.

@@ -76,7 +76,8 @@ void emit_notice(Tab& tab, const char* title, const Words& message, Json reason_
 
 void set_tab_state(Tab& tab, TabState state, Error error) {
     auto& session = tab.session;
-    // During the next attempt the tab keeps the error of the last one.
+    // While the program tries to connect again, the tab keeps its last error, and also the time of that
+    // error.
     if (state == TabState::error || error.text != session.error.text)
         session.error_time = unix_milliseconds();
     session.state = state;

@@ -13,8 +13,8 @@ namespace kq {
 // marked as talking.
 void set_tab_state(Tab& tab, TabState state, Error error = {});
 
-// Ends the tab's connection for good. It deletes the data about the server, sets the state, and decides on
-// which tab the user talks now.
+// Call this when a tab's connection has ended for good. Deletes what the tab knows about the server, and
+// shows the new state and the error. The tab on which the user talked before may get the microphone back.
 void finish_disconnect(Tab& tab, TabState state, Error error = {});
 
 // Call this if the server has removed the user by a kick or a ban, or has stopped. Returns true if the

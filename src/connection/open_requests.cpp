@@ -8,17 +8,18 @@ namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
-// If more requests than this are open, those are dropped whose callers no longer wait for the answer.
+// If more requests than this are open, the program forgets those whose callers no longer wait for the answer.
 constexpr std::size_t most_open = 2000;
 
-// Returns the number of the request that a line answers, or 0 if the line has no return code of ours.
+// Each request has a number, which the server repeats in the "return_code" of its answer. Returns this
+// number, or 0 if the line has no such code.
 std::uint64_t request_number(const PropertyMap& params) {
     auto code = prop_text(params, "return_code");
     if (!code.starts_with(code_prefix)) return 0;
     return parse_integer<std::uint64_t>(code.substr(code_prefix.size())).value_or(0);
 }
 
-// For these commands, the answer has another name than the command.
+// Commands whose answers have another name: pairs of a command and the name of an answer.
 constexpr std::pair<std::string_view, std::string_view> other_names[] = {
     {"channelgetdescription", "channeldescription"},
     {"channelgetdescription", "notifychanneldescription"},

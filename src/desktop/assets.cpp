@@ -30,7 +30,8 @@ std::optional<std::string> unpack(const PackedFile& file) {
         std::size_t no_room = 0;
         result = BrotliDecoderDecompressStream(decoder, &left, &next, &no_room, nullptr, nullptr);
         while (BrotliDecoderHasMoreOutput(decoder)) {
-            std::size_t size = 0;  // 0 = take all decoded bytes; is then set to their number
+            // 0 requests all decoded bytes; the call below then stores their number here
+            std::size_t size = 0;
             auto* piece = BrotliDecoderTakeOutput(decoder, &size);
             content.append(reinterpret_cast<const char*>(piece), size);
         }

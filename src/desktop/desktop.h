@@ -195,25 +195,26 @@ class Desktop {
 
     // Opens a new window. If that fails, the error is the system's text.
     virtual Task<> open_window(WindowOptions options) = 0;
-    // From now on, one hidden page with the rights of this world is always preloaded, so that the next window
-    // with these rights opens at once.
+    // `world` describes the rights of a page. From now on, one hidden page with these rights is always
+    // preloaded, so that the next window with the same rights opens at once.
     virtual void keep_page_ready(PageWorld world) = 0;
     virtual void change_window(std::string label, WindowChange change) = 0;
     virtual void close_window(std::string label) = 0;  // does not ask the user
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
     // Runs a script in the window's page and returns its result. Returns null if the script fails or returns
-    // nothing, or if the page is not from this origin. If the page is busy, the result may take long.
+    // nothing, or if the page is not from `origin`. If the page is busy, the result may take long.
     virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
                                                     std::string origin) = 0;
-    // Whether the user can see that a window asks for attention.
+    // Whether the user can see it if a window's button flashes in the taskbar.
     virtual boost::asio::awaitable<bool> shows_attention() = 0;
     // Returns the screen that shows the window, or the main screen if none does.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
     virtual boost::asio::awaitable<Position> cursor_position() = 0;
 
-    // Sends an event to all pages whose worlds may receive it, or only to the window that the event names.
+    // Sends an event to all pages that have the right to receive it, or only to the window that the event
+    // names.
     virtual void deliver(IpcEvent event) = 0;
     // Whether pages still have to process many events. Thread-safe.
     virtual bool is_behind() const = 0;

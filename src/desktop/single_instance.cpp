@@ -25,7 +25,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// enough time for a process that is ending, since it first logs out of all servers
+// how long to wait for the other process; it may be ending, and first has to log out of all servers
 constexpr auto patience = 10s;
 constexpr std::size_t most_bytes = 1 << 20;
 
@@ -117,8 +117,8 @@ bool SingleInstance::take_lock() {
     return lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0;
 }
 
-// Opens a socket for later starts. Its name is written into the lock file, because a start in another session
-// could not find the socket otherwise.
+// If the user starts the program again, the new process connects to this socket. The socket's name is written
+// into the lock file, because a process in another session could not find the socket otherwise.
 void SingleInstance::open_socket_for_starts() {
     listener_socket = open_socket();
     auto address = address_of(socket_name);

@@ -52,10 +52,12 @@ class SingleInstance {
     bool is_lock_in_place() const;
     void watch_lock();
     void keep_lock();
-    // waits for the next start of the program, and returns its connection; also repairs the lock file
+    // waits until the user starts the program again, and returns the connection to the new process; also
+    // repairs the lock file
     int next_guest();
     bool hand_over(const std::vector<std::string>& arguments);
-    // Handles later starts until the socket is closed. `errno` then contains the reason.
+    // Handles later starts of the program, until no connection can be accepted. `errno` then contains the
+    // reason.
     void accept_guests(const std::function<bool(std::vector<std::string>)>& second_start);
 
     int folder = -1;  // stays open even if the data folder is moved

@@ -58,7 +58,7 @@ using EncodedAddress = QByteArrayView;
 
 bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker) {
     if (!world.may_fetch) return true;
-    auto until_path = [](const QUrl& each) {  // compares URLs without the path, which may be extremely long
+    auto until_path = [](const QUrl& each) {  // removes the path, which may be extremely long
         constexpr auto rest = QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;
         return each.toString(rest | QUrl::FullyEncoded).toStdString();
     };
@@ -220,7 +220,8 @@ QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&,
     } else {
         return {};
     }
-    // a copy: if the user closes the window while the dialog is open, this page is deleted
+    // Call a copy of `choose_files`: if the user closes the window while the dialog is open, this page is
+    // deleted, together with the original.
     auto wait_for_files = choose_files;
     return wait_for_files ? wait_for_files(dialog) : QStringList();
 }

@@ -54,14 +54,16 @@ const bridge = new Promise(connected => {
         });
         program.closes.connect(() => {
             close?.();
-            program.closes_itself(); // if `close` has thrown an error, the program closes the window instead
+            // not reached if `close` throws an error: the program then closes the window
+            program.closes_itself();
         });
         program.begin();
         connected(program);
     });
 });
 
-// If a member is a Uint8Array, it is sent as a file: separately from the text, in pieces.
+// A call or an answer can contain a file: a member that is a Uint8Array. The file is sent separately from the
+// text, in pieces.
 async function receiveFile(program, id) {
     const pieces = [];
     for (let text; (text = atob(await program.next_piece(id)));) {

@@ -45,7 +45,7 @@ class PageWatch : public QObject {
     // The total time for which the page's process had waited for a free processor, measured at the last
     // check.
     std::chrono::nanoseconds queued_at_look{};
-    std::chrono::nanoseconds unpainted{};  // how long the user has waited for a picture
+    std::chrono::nanoseconds unpainted{};  // how long the browser has not painted, although the user waits
     std::chrono::steady_clock::time_point answered_at{};
     std::chrono::nanoseconds work_at_look{};  // processor time of this thread at the last check
     bool reacts = true;

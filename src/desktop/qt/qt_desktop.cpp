@@ -50,7 +50,7 @@ namespace {
 
 // the next page is preloaded after this pause, because the window that has just opened is still loading
 constexpr seconds pause_before_ready_page{2};
-// between two checks whether the browser has closed the files of a deleted profile
+// the pause between two checks whether the browser has closed the files of a deleted profile
 constexpr milliseconds pause_for_engine{10};
 constexpr char held_up_program[] = "held up the program";
 // How many bytes all web sites together may store. Without this limit, each site could fill the disk.
@@ -162,7 +162,7 @@ class QtDesktop : public Desktop {
         profiles.get({.origin = std::string(own_origin), .data_folder = first_folder});
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
-        // the program goes on while its main window is hidden
+        // the program keeps running while its main window is hidden
         QGuiApplication::setQuitOnLastWindowClosed(false);
         auto end = [this] { this->runtime.post(this->callbacks.end_wanted); };
         watch_end_signals(qApp, end);

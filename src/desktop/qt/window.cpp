@@ -32,7 +32,7 @@
 namespace kq {
 namespace {
 
-// the assumed size of the window manager's frame, for windows without one yet
+// the assumed size of the frame that the window manager adds, for windows that have no frame yet
 constexpr QSize usual_frame{10, 40};
 // The height that the desktop's panels and a window's frame may need together. Wayland does not report it.
 constexpr int height_of_panels = 100;
@@ -310,9 +310,9 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// A new window is first shown outside the screen, so that its page can draw. Then `end_rehearsal` hides the
-// window for a moment, before it appears on the screen. The page must not learn that it was hidden, or it
-// would draw its first picture again.
+// A new window is first shown outside the screen, so that its page can draw. The window is then hidden for a
+// moment, before it appears on the screen. The page must not learn that, or it would draw its first picture
+// again.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -322,7 +322,8 @@ void Window::hideEvent(QHideEvent* event) {
 
 void Window::setVisible(bool visible) {
     if (visible && !isVisible()) find_owner();
-    // the user may continue in another window of ours, which must then come to the front
+    // This window has the focus and is about to be hidden. The user may continue in another window of ours,
+    // which must then come to the front.
     if (!visible && isActiveWindow()) expect_window();
     show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
@@ -373,7 +374,8 @@ void Window::change(const WindowChange& change) {
         page()->setVisible(false);
     }
     if (change.visible && !opens_when_drawn) {
-        // Keep the window's position, because the window manager would choose a new one each time.
+        // A hidden window appears again at its old position. Otherwise the window manager would choose a new
+        // one each time.
         bool comes_back = *change.visible && !isVisible() && has_been_shown;
         if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
             windowHandle()->setPosition(geometry().topLeft());
@@ -385,8 +387,8 @@ void Window::change(const WindowChange& change) {
         const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
         if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
         if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
-        // Our windows open behind the user's current window. Plugins may show their windows in front of a
-        // game.
+        // A window that appears without taking the focus opens behind the user's current window. Windows of
+        // plugins do not, because plugins may show them in front of a game.
         if (change.quietly && !was_visible && is_ours(wanted.world)) lower();
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
@@ -633,8 +635,8 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
-            // Call this several times, because the last picture of a hidden page may arrive seconds later on
-            // a busy machine.
+            // Call `take_last_picture` several times, because the last picture of a hidden page may arrive
+            // seconds later on a busy machine.
             for (int wait : {300, 1000, 3000}) QTimer::singleShot(wait, this, &Window::take_last_picture);
             break;
         case QEvent::Resize:

@@ -46,7 +46,7 @@ struct SentEntry {
 
 // ---- The user's own activity
 
-// Finds the activity that the servers should show now.
+// Finds the game or the music that the user shares at the moment, as a text for the servers.
 boost::asio::awaitable<std::string> current_entry(const Activities& activities) {
     auto entry = co_await activities.tabs.runtime.on_pool(
         [wanted = read_activity_settings(activities.tabs.settings.all()),

@@ -13,8 +13,8 @@ namespace kq {
 
 // Shows the other people on the user's servers which game the user plays or which music they hear, and shows
 // the user what the other people play and hear. The user can switch the sharing off. `read_windows` is called
-// on the pool, and only while something is shared. `games` is a service that knows the programs of games;
-// without it the program knows only a built-in list.
+// on the thread pool, and only while something is shared. `games` is the base URL of a service that knows the
+// programs of games. Without it, the program only knows a built-in list.
 void add_activity(Router& router, TabRegistry& tabs, Http http, std::string games,
                   std::function<std::vector<DesktopWindow>()> read_windows);
 

@@ -5,11 +5,11 @@
 namespace kq {
 namespace {
 
-// How many names are requested each time the list is read. The server shuts out clients that send many
-// requests at once.
+// At most this many names of senders are requested each time a page reads the list of messages. The server
+// shuts out clients that send many requests at once.
 constexpr int most_asked = 20;
 
-// A cache of names, by unique id, for one login.
+// A cache of the senders' names for one login, by unique id.
 struct KnownSenders {
     std::map<std::string, std::string> names;
 };

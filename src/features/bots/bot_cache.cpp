@@ -21,7 +21,8 @@ constexpr std::size_t most_bytes = 64 << 20;  // for the whole cache
 // changes may happen every second.
 constexpr std::size_t most_shown_bytes = 2 << 20, longest_title = 300, longest_description = 500;
 
-// The properties of a client that belong to its player.
+// A music bot is a client of the server. These properties of the client describe its player, like the volume
+// and the current track.
 constexpr std::array player_track_keys = {"player_state",
                                           "player_title",
                                           "player_description",

@@ -29,9 +29,9 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // Keeps the form for the first favourite open if the user has filled in something. The window shows this
-  // form while the list of favourites is empty. When the list is loaded again and has favourites, the form
-  // would disappear. So call this function before the list is loaded.
+  // While the list of favourites is empty, the window shows a form for the first one. This form would
+  // disappear when the list is loaded again and is no longer empty. So call this function before the list is
+  // loaded: it keeps the form open if the user has filled in something.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();

@@ -10,12 +10,13 @@ export interface Details {
   channel?: ChannelInfo | null;
 }
 
-// milliseconds until the details are loaded, because the user may only pass a node with the arrow keys
+// milliseconds; the details are requested only after this delay, because the user may just be moving through
+// the tree with the arrow keys
 const rest = 250;
 const pause = 30_000;
 
-// Loads the details of a node and calls `take` with them, and again after each change. The returned function
-// ends this.
+// Loads the details of a person or channel, and calls `take` with them, now and after each change. Call the
+// returned function to end this.
 export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
   const connectionId = server.id;
   const isUser = id.startsWith('u-');

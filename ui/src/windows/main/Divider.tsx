@@ -3,7 +3,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { t } from '../../texts';
 
 interface DividerProps {
-  part: 'tree' | 'info'; // the part whose width it changes
+  part: 'tree' | 'info'; // the part whose width the divider changes
 }
 
 // The line between two parts of the main window. The user can drag it, move it with the arrow keys, and reset

@@ -16,7 +16,7 @@ import { useShortcuts } from './useShortcuts';
 
 export function MenuBar() {
   const [open, setOpen] = useState<number | null>(null);
-  const [byKeyboard, setByKeyboard] = useState(false); // true = the first menu line gets the focus
+  const [byKeyboard, setByKeyboard] = useState(false); // opened by keyboard, so the first line gets the focus
   const menus = useMenus();
 
   useShortcuts(

@@ -25,7 +25,7 @@ function announceVisitorsOn({ tree }: Server): () => void {
   return tree.shape.subscribe(() => {
     const before = last;
     last = look();
-    // the user has entered another channel, so the people there are no new visitors
+    // the user has entered another channel, so do not announce the people there as new visitors
     if (last.channel !== before.channel) return;
     const missing = (from: Map<string, string>, others: Map<string, string>) =>
       [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);

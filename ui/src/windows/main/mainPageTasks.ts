@@ -86,7 +86,7 @@ export function startMainPageTasks(): void {
 // Shows messages that the user has to confirm, because the server wants that. Each message is shown only
 // once, even after a reconnect. A server can show at most three a day, so that it cannot block the window
 // with ever new messages.
-const mostHostMessages = 3; // for each server in a day
+const mostHostMessages = 3; // messages that one server can show in a day
 const day = 86_400_000; // ms
 
 function watchHostMessages(): void {

@@ -6,7 +6,8 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-const patience = 3000; // ms; time for a window to open, or for the microphone to reconnect
+// ms to wait before a notification, because a window may still open, or the microphone may still reconnect
+const patience = 3000;
 const forgotten = 10 * 60_000; // ms; after this time offline, users forget that their microphone is on
 
 const whoHears = () => connections.get().list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
@@ -100,8 +101,8 @@ function tellAfterAbsence(): void {
   setInterval(look, forgotten / 10);
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
-    // After the computer has slept, a lost connection may still count as connected for a moment. This has
-    // replaced the time when the server was last connected by the current time. So restore the old time.
+    // After the computer has slept, a lost connection may still count as connected for a moment. `look` has
+    // then stored the current time as the time of the last connection. So restore the old time.
     if (!isBack) there.set(id, last);
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();

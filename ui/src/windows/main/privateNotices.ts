@@ -12,11 +12,12 @@ interface Told {
   end: () => void;
 }
 
-// Tells users about new messages. If they can see the conversation, screen readers read the message out. All
-// other cases are only for private messages: if the user is looking at another conversation, screen readers
-// read the author's name. If the user works in another program, the task bar highlights the window. If the
-// window is hidden or the task bar is not visible, a desktop notification appears, one for each person until
-// their messages are read.
+// Tells users about new messages. If they can see the conversation, screen readers read the message out.
+// There are three other cases, only for private messages:
+// - The user is looking at another conversation: screen readers read the author's name.
+// - The user works in another program: the task bar highlights the window.
+// - The window is hidden or the task bar is not visible: a desktop notification appears, one for each person
+// until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
   // When the window gets the focus, closes the notifications about messages that the user has read. New
@@ -37,9 +38,9 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    // Becomes true when the new message is in its conversation and counts as unread. If the conversation has
-    // no unread messages later, the user has read this one. Before that, it may have none only because the
-    // new message is not in it yet.
+    // Whether the conversation has already counted the new message as unread, which happens with a short
+    // delay. If the conversation has no unread messages after that, the user has read this one. Before that,
+    // it may have none only because the new message is not in it yet.
     let wasUnread = false;
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();

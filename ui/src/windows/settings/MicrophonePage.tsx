@@ -11,9 +11,9 @@ import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { PushToTalkKey } from './PushToTalkKey';
 
-// After a click on a radio button, the settings page gets the focus instead of the button. The arrow keys
-// then scroll the page. On the button, they would select the next option, which might turn the microphone on.
-// The browser gives the button the focus after the click, so this waits with a timeout.
+// Moves the focus from a clicked radio button to the settings page, so that the arrow keys scroll the page.
+// On the button, they would select the next option, which might turn the microphone on. The browser gives the
+// button the focus after the click, so this function waits with a timeout.
 function leaveToPage({ detail }: MouseEvent): void {
   if (detail > 0) setTimeout(() => document.getElementById('settings-page')?.focus({ preventScroll: true }));
 }

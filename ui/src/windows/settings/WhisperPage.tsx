@@ -14,7 +14,8 @@ import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { TalkKey } from './TalkKey';
 
-// Asks before a whisper key is deleted. Users who press it later by habit would talk to everybody.
+// Asks the user before a whisper key is deleted. If they still press the key by habit, they talk to everybody
+// instead of the chosen people.
 const askDelete = ({ id, label }: WhisperHold): void =>
   void openDialog({
     title: t('whisper.deleteTitle', { name: label }),
@@ -34,7 +35,8 @@ export function WhisperPage() {
   const { active } = useStore(connections);
   const [edited, setEdited] = useState<WhisperHold | null>(null);
 
-  // Saves a whisper. If another whisper has the same key, the key is removed there.
+  // Saves the settings for one whisper key. If the user has chosen a key that another whisper already uses,
+  // the other whisper loses its key.
   function keep(hold: WhisperHold): void {
     const others = whisperHolds.map((each) =>
       each.binding === hold.binding ? { ...each, binding: '' } : each,

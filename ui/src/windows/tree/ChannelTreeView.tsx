@@ -61,7 +61,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
       {...events}
       onPointerDownCapture={() => void (writing.current = document.querySelector('[data-unsent]:focus'))}
       onMouseDown={(event) => {
-        // A click on the scroll bar does not move the focus out of the message field either.
+        // If the user was writing in the message field, a click on the tree's scroll bar does not take the
+        // focus away from that field.
         if (writing.current && event.target === event.currentTarget) event.preventDefault();
       }}
       onDragEnd={() => {

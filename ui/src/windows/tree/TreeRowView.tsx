@@ -29,7 +29,8 @@ interface TreeRowProps {
   isDropTarget: boolean;
 }
 
-// A row subscribes to its own node: when a person starts talking, only their row is drawn again.
+// A row of the channel tree. Each row only subscribes to its own channel or person: when a person starts
+// talking, only their row is rendered again.
 export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const { connectionId, tree, id, depth, isSelected, isCollapsed, isDropTarget, ...place } = props;
   const node = useNode(tree, id);

@@ -1,10 +1,10 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// Rows were added to the tree or removed from it, above its visible part. Returns by how many rows the
-// visible rows have moved down (negative = up). `first` is the index of the first visible row, and `end` is
-// the index after the last one. If the rows have moved by different distances, the most frequent distance
-// counts. If two distances are equally frequent, the one of the upper rows counts.
+// Returns by how many rows the visible rows have moved down (negative = up), because rows were added or
+// removed above them. `first` is the index of the first visible row, and `end` is the index after the last
+// one. If the rows have moved by different distances, the most frequent distance counts. If two distances are
+// equally frequent, the one of the upper rows counts.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();

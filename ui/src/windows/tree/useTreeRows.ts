@@ -45,8 +45,8 @@ export function useTreeRows(server: Server) {
   useRevealedRow(server, rows, shown);
   useRowsInSight(server, list.ref, rows);
 
-  // False until the tree was drawn for the first time after the user has opened this server's tab. Until
-  // then, no row counts as visible, because the user has not seen what has changed meanwhile.
+  // Whether the tree was already drawn since the user has opened this server's tab. Before that, no row
+  // counts as visible, because the user has not yet seen what has changed in the meantime.
   const hasShown = useRef(false);
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
@@ -171,7 +171,7 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
   return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
 }
 
-const settling = 3_000; // milliseconds after a login; by then, even a full server has sent all people
+const settling = 3_000; // milliseconds after a login until even a full server has sent its list of people
 const aiming = 10_000; // milliseconds; if the pointer has rested for longer, the user is not about to click
 
 // When rows are added or removed, the tree scrolls by the same distance, so that the visible rows do not

@@ -225,7 +225,7 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   );
 }
 
-const pause = 1_000; // milliseconds: a pause between two sentences
+const pause = 1_000; // ms; names stay visible during a pause between two sentences
 
 // Shows who is talking in the user's channel, if their rows in the tree are not visible. The names stay for a
 // second after the last word, so that they do not flicker.
