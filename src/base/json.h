@@ -11,7 +11,7 @@
 
 namespace kq {
 
-// Objects sort their keys by bytes. Integers and floating-point numbers are different types.
+// An object keeps its keys sorted by their bytes. Integers and floating-point numbers have different types.
 using Json = nlohmann::json;
 
 // Parses a JSON text. Fails if it is not JSON or has more than 128 nested levels.

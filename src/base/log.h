@@ -9,8 +9,8 @@ enum class LogLevel { debug, info, warning, error };
 
 struct LogRecord {
     LogLevel level;
-    std::string_view target;   // the part of the program that logs, "talvori_kq::ipc"
-    std::string_view message;  // begins with its area in brackets: "[audio] device lost"
+    std::string_view target;   // the part of the program that logs, like "talvori_kq::ipc"
+    std::string_view message;  // begins with its topic in brackets, like "[audio] device lost"
 };
 
 void log_record(const LogRecord& record);

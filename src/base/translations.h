@@ -31,7 +31,7 @@ bool is_right_to_left();
 void set_locale(std::string_view language);
 
 std::string system_locale();  // like "en_US.UTF-8"
-// "pt_BR" becomes "pt"; an unknown language becomes "de"
+// shortens a locale to one of our languages: "pt_BR" becomes "pt", and an unknown language becomes "de"
 std::string normalise_language_code(std::string_view text);
 std::string resolve_language(std::string_view text);  // accepts a code, a language's name or its flag
 

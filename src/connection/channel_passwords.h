@@ -15,9 +15,9 @@ class ChannelPasswords {
   public:
     std::string of(const std::string& channel) const;  // by channel id; "" = no known password
 
-    // Adds the known channel password to a request that needs one, so that the user does not have to enter it
-    // again to join the channel or to use its files. Call this for every request before it is sent. Call the
-    // returned function when the server has answered.
+    // If the user knows the channel's password, adds it to a request that needs it. So they do not have to
+    // enter it again to join the channel or to use its files. Call this for every request before it is sent,
+    // and call the returned function when the server has answered.
     std::function<void(bool accepted)> fill_in(Request& request);
     // Call this when the server reports a channel that the user has created. The channel has an id now, so
     // its password, if any, is stored under this id.

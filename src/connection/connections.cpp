@@ -107,7 +107,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool admitted = false;   // the login has succeeded, so the server accepts requests
     bool has_left = false;
     Signal left;
-    std::stop_source stop;          // stops the search for a key offset with a higher security level
+    std::stop_source stop;          // stops raising the security level of the user's identity
     std::string network;            // identifies the network at the last check, see `connections.network`
     std::int64_t last_channel = 0;  // the channel to join after a reconnect; 0 = none
     // `wished_channel` is the channel that the user wanted to join at the first login. `left_channel` is the
@@ -370,10 +370,10 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user may be kept out of their channel by their own old connection. After a lost connection, the
-// server still counts the old one for a while, and it may take up the last free place in the channel. If the
-// user is still logged in twice about two minutes after the login, the second login is probably from another
-// computer.
+// Whether the user's own old connection may keep them from entering their channel. After a lost connection,
+// the server still counts the old one for a while, and it may take up the last free place in the channel. If
+// the user is still logged in twice about two minutes after the login, the second login is probably from
+// another computer.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -389,7 +389,7 @@ Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<Command
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        // Until the login is complete, the user still talks on the previous tab.
+        // The login takes long. Until it is complete, the user talks on the previous tab again.
         if (!tab->session.connected_once) {
             return_microphone(*tab);
             sync_voice_routing(connections.registry);

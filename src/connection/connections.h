@@ -64,8 +64,7 @@ struct Connections {
     std::function<boost::asio::awaitable<ForumIdentity>()> forum_identity =
         []() -> boost::asio::awaitable<ForumIdentity> { co_return ForumIdentity(); };
 
-    // Stores an identity with a new key offset, which gives it a higher security level. Called on the thread
-    // pool.
+    // Stores an identity after its security level was raised by a new key offset. Called on the thread pool.
     std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;
     std::function<std::string(Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
     // Functions of features that run after each login, also after a reconnect.

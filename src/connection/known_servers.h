@@ -17,7 +17,7 @@ namespace kq {
 // functions on the thread pool.
 
 std::string known_server_key(const fs::path& data_dir,
-                             std::string_view address);  // "" = first visit
+                             std::string_view address);  // returns "" at the first visit
 Result<> remember_server_key(const fs::path& data_dir, std::string_view address, std::string_view key);
 
 // Stores in "known-server-ids.json" which server was the first to use each unique id. The id belongs to that

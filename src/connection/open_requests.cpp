@@ -92,7 +92,7 @@ void OpenRequests::take(const Command& command) {
     } else {
         if (number) return;  // the caller no longer waits for this answer
         // This row has no return code. The server answers in order, so the row belongs to the oldest open
-        // request that such a row can answer.
+        // request whose answer can contain such a row.
         bool nameless = command.name.contains('=');
         request = std::ranges::find_if(requests, [&](auto& each) {
             auto& open = each.second;

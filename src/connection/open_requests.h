@@ -18,7 +18,7 @@ class OpenRequests {
   public:
     // Converts the "error" line of a refused request to the caller's error.
     std::function<Error(const PropertyMap&)> read_error = server_error;
-    std::size_t most_bytes = 128 << 20;  // limit for all rows together; later rows are dropped
+    std::size_t most_bytes = 128 << 20;  // memory limit for the rows of all answers; later rows are dropped
 
     using Answered = std::function<void(bool accepted)>;
 
@@ -41,7 +41,7 @@ class OpenRequests {
         Answered answered;
         std::vector<PropertyMap> rows;
         bool has_codes;         // the rows of the answer have return codes; rows without one are events
-        std::size_t bytes = 0;  // the approximate memory of its rows
+        std::size_t bytes = 0;  // the approximate memory of the rows that have arrived
     };
     using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in the return code
     Requests requests;                                      // the first request is the oldest

@@ -28,7 +28,7 @@ struct Position {
 struct WindowOptions {
     std::string label;  // the window's unique name, like "settings"
     PageWorld world;    // the rights of the window's page
-    std::string page;   // a URL, or a path within the world's origin like "index.html#/settings"
+    std::string page;   // a URL, or a path at `world.origin` like "index.html#/settings"
     std::string title;
     Size size;
     Size minimum_size;
@@ -44,8 +44,8 @@ struct WindowOptions {
     bool stays_awake = false;  // the browser does not throttle the page while the window is hidden
     bool comes_back = true;    // the page is loaded again after a crash
 
-    // If set, the page may call `window.open` with the URL `kq.popouts`, and write into the new window. The
-    // new window gets these options, and a number after the label.
+    // If set, the page may open pop-out windows and write into them. For that it calls `window.open` with the
+    // URL `kq.popouts`. A pop-out gets these options, and a number after its label.
     std::shared_ptr<const WindowOptions> popouts;
 };
 
@@ -210,7 +210,7 @@ class Desktop {
     virtual boost::asio::awaitable<bool> shows_attention() = 0;
     // Returns the screen that shows the window, or the main screen if none does.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
-    virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
+    virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main screen first
     virtual boost::asio::awaitable<Position> cursor_position() = 0;
 
     // Sends an event to all pages that have the right to receive it, or only to the window that the event

@@ -107,7 +107,7 @@ SingleInstance::~SingleInstance() {
 void SingleInstance::stop_listening() {
     if (listener_socket < 0) return;
     listener.request_stop();
-    shutdown(listener_socket, SHUT_RDWR);  // makes the waiting `accept` return
+    shutdown(listener_socket, SHUT_RDWR);  // ends the thread's wait for connections
     if (listener.joinable()) listener.join();
     close(std::exchange(listener_socket, -1));
 }
@@ -148,7 +148,8 @@ bool SingleInstance::is_lock_in_place() const {
 }
 
 // Another program may replace the lock file, for example by a backup, or to sync folders between computers.
-// Locks the new file then, because a later start would not find this process otherwise.
+// This function then locks the new file. Otherwise, if the user started the program again, the new process
+// would not find this one.
 void SingleInstance::keep_lock() {
     for (int tries = 0; tries < 10 && !is_lock_in_place(); ++tries) {
         int file = openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -170,7 +171,7 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     char name[sizeof(sockaddr_un::sun_path)];
     auto length = pread(lock, name, sizeof name, 0);
     // The lock file contains the name of the first process's socket, unless the disk was full. Without that
-    // name, only starts in the same session can find the first process.
+    // name, a new process can find the first one only in the same session.
     const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : socket_name);
     int socket = open_socket();
     limit_waiting(socket, patience);

@@ -34,13 +34,14 @@ class SingleInstance {
     };
     Role role = Role::no_answer;
 
-    // Call this after `no_answer`. Asks the process that has the lock to end, and kills it if it does not.
+    // Call this if the process that has the lock does not answer (`Role::no_answer`). Asks that process to
+    // end, and kills it if it does not.
     void end_first() const;
 
-    // Only for `Role::first`. Whenever the user starts the program again, calls `second_start` in a separate
-    // thread with the arguments of the new process. This includes processes that were started before this
-    // call, but after this process took the lock. If `second_start` returns false because this process is
-    // ending, the new process waits for the lock.
+    // Only for the process that has the lock (`Role::first`). Whenever the user starts the program again,
+    // calls `second_start` in a separate thread with the arguments of the new process. This includes
+    // processes that were started before this call, but after this process took the lock. If `second_start`
+    // returns false because this process is ending, the new process waits for the lock.
     void listen(std::function<bool(std::vector<std::string> arguments)> second_start);
     void stop_listening();
 

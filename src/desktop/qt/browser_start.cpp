@@ -52,8 +52,8 @@ BrowserStart::BrowserStart() {
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags);
 }
 
-// If a variable was not set before, it is now empty. Removing it would not be thread-safe while other threads
-// read variables.
+// Restores the environment variables. If a variable was not set before, it is empty now. Removing it would
+// not be thread-safe while other threads read variables.
 BrowserStart::~BrowserStart() {
     for (auto& [variable, value] : before) qputenv(variable, value);
 }

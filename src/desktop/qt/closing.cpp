@@ -9,8 +9,8 @@ constexpr int most_looks = 4;
 }  // namespace
 
 Closing::Closing(QWidget* window) : QObject(window), window(window) {
-    // The page has a certain time to answer. This time is measured in rounds of the timer: while this thread
-    // is blocked, there are no rounds, and the page's answer cannot arrive either.
+    // The page must answer within a certain number of timer rounds. While this thread is blocked, the page's
+    // answer cannot arrive, but there are no rounds, either. So that time does not count.
     looks.callOnTimeout(this, [this] {
         if (++looked >= most_looks) close_with_page();
     });

@@ -25,8 +25,8 @@ class Closing : public QObject {
     void hold(bool on);         // on = the page wants to ask the user before the window closes
     void page_has_heard();      // the page will close the window when the user has answered
     bool ask_page_to_close();   // call this in a close event; true = the page decides
-    void close_with_page();     // the page has agreed
-    void close_without_page();  // does not ask the page
+    void close_with_page();     // closes the window: the page has agreed, or cannot answer
+    void close_without_page();  // closes the window without asking the page
 
   Q_SIGNALS:
     void tells_page();

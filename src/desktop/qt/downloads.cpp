@@ -15,7 +15,7 @@
 namespace kq {
 namespace {
 
-constexpr int most_downloads = 10;  // per minute, for all pages of a world together
+constexpr int most_downloads = 10;  // per minute, for all pages with the same `PageWorld`
 
 }  // namespace
 

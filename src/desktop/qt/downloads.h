@@ -30,7 +30,8 @@ class Downloads {
 
     Dialogs& dialogs;
     Runtime& runtime;
-    // For each world: when its current minute ends, and how many downloads it has started in that minute.
+    // For each `PageWorld`, by name: when its current minute ends, and how many downloads its pages have
+    // started in that minute.
     std::map<std::string, std::pair<Time, int>> counts;
 };
 

@@ -170,8 +170,8 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
 }
 
 void GuardedPage::open_new_window(QWebEngineNewWindowRequest& request) {
-    // A frame from another site can simulate a click with a pressed key, which opens a new window. So only
-    // real clicks count.
+    // In our own pages, only real clicks may open a new window. Otherwise a frame from another site could
+    // open one by simulating a click with a pressed key.
     if (is_ours(world()) && !request.isUserInitiated()) return;
     QUrl address = request.requestedUrl();
     if (open_popout && address == QUrl(popout_address()))

@@ -42,8 +42,7 @@ class PageWatch : public QObject {
     std::chrono::milliseconds silence{};     // how long the page has not reacted, or was empty
     std::chrono::nanoseconds work_before{};  // this thread's processor time when the page last reacted
     std::chrono::milliseconds pause_before_look{};
-    // The total time for which the page's process had waited for a free processor, measured at the last
-    // check.
+    // How long the page's process had waited for a free processor in total, as measured at the last check.
     std::chrono::nanoseconds queued_at_look{};
     std::chrono::nanoseconds unpainted{};  // how long the browser has not painted, although the user waits
     std::chrono::steady_clock::time_point answered_at{};

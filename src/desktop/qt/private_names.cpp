@@ -36,7 +36,8 @@ std::string key(std::string_view host) {
     return ascii_lower(host);
 }
 
-// Returns null if there are too many names, since a page can request any number of them.
+// Finds or creates the entry of a host name. Returns null if there are too many entries, since a page can
+// request any number of names.
 Name* find(std::string_view host) {
     auto name = key(host);
     if (names.size() >= most_names && !names.contains(name)) return nullptr;

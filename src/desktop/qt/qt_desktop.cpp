@@ -371,7 +371,8 @@ class QtDesktop : public Desktop {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
             revived.erase(event.window);
-            // runs later, because the page of the closed window still uses its browser profile
+            // delete unused browser profiles a little later, because the page of the closed window still uses
+            // its profile
             on_main_thread([this] { end_unused_profiles(); });
         }
         // Preload the next page after a window has loaded its page or has closed. Some windows close before

@@ -105,8 +105,9 @@ bool may_bring_files(const QDragEnterEvent& event) {
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
 }
 
-// If the pointer moves during a click, the user may release the button before the drag begins. The drag would
-// then stick to the pointer until the next click. Wayland does not start a drag in this case.
+// Whether the user has released the mouse button before the drag begins. This may happen if the pointer moves
+// during a click. The drag would then stick to the pointer until the next click. Wayland does not start a
+// drag in this case.
 bool has_begun_too_late(const QDragEnterEvent& event) {
     return event.source() && event.buttons() == Qt::NoButton && QGuiApplication::platformName() == "xcb";
 }
@@ -347,8 +348,8 @@ void Window::change(const WindowChange& change) {
         // the next picture sixty times a second.
         if (isVisible()) colour_page();
     }
-    // The route is part of the URL. A script could not set it, because a page that is still loading would
-    // miss the script.
+    // The route is the part of the URL after "#". It is changed by loading the new URL, and not by a script,
+    // because a page that is still loading would miss the script.
     if (change.route)
         page_watch->load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
     if (change.address) page_watch->load(QUrl(text(*change.address)));
@@ -399,10 +400,10 @@ void Window::change(const WindowChange& change) {
             // accept the focus: a window that has just appeared may still refuse it, see `decline_focus`
             windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);
         // On Wayland, the desktop may ignore this request for the focus. `come_back` then hides the window
-        // and shows it again, which brings it to the front. This is done for our own windows, because they
-        // request the focus only if the user wants to see them. It is also done if `expect_window` was
-        // called, for example after a click on a notification. Then it is done sooner, because the user
-        // begins to type.
+        // and shows it again, which brings it to the front. This is done for two kinds of windows:
+        // - Our own windows, because they request the focus only if the user wants to see them.
+        // - Any window after a call of `expect_window`, for example after a click on a notification. It is
+        // done sooner then, because the user begins to type.
         const bool is_expected = take_expected_window();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
@@ -712,7 +713,8 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;
 
-    // Keys and clicks in an open menu arrive here, too. Only those in the page may open a menu.
+    // This function also gets the keys and clicks in an open menu. Ignore them here, because only keys and
+    // clicks in the page may open a menu.
     if (receiver == focusProxy()) {
         if (event->type() == QEvent::MouseButtonPress) opens_by_key = false;
         if (event->type() == QEvent::KeyPress)
@@ -742,7 +744,7 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
     if (!is_pointer || wanted.native_frame || isMaximized() || isFullScreen() || !receiver->isWidgetType())
         return QWebEngineView::eventFilter(receiver, event);
     auto* shown = static_cast<QWidget*>(receiver);
-    if (shown->isWindow()) return false;  // a menu is also a child, but can be anywhere on the screen
+    if (shown->isWindow()) return false;  // for example a menu, which can be anywhere on the screen
     return edges.take(shown, *static_cast<QMouseEvent*>(event));
 }
 

@@ -31,7 +31,7 @@ class Window : public QWebEngineView {
 
     void connect_page(Runtime& runtime);  // lets the page exchange requests and events with the program
     void load_page();
-    void load_again();    // also after the page has crashed
+    void load_again();    // reloads the page, also after a crash
     void offer_reload();  // shows a button that reloads the page, for a page that crashes again and again
     void belong_to(Window* owner);
     void open();
@@ -105,7 +105,7 @@ class Window : public QWebEngineView {
     Closing closing{this};
     WindowEdges edges{this};
     QPointer<QPushButton> way_back;  // the button that reloads a crashed page; it covers the whole window
-    bool page_fills_screen = false;  // full screen at the page's request
+    bool page_fills_screen = false;  // the page has requested full screen
     // the last input was a key that opens menus, so the next menu selects its first entry
     bool opens_by_key = false;
 };

@@ -19,7 +19,7 @@ class WindowEdges {
 
   private:
     QWidget* const window;
-    std::optional<QCursor> cursor_of_page;  // set while the pointer is over an edge
+    std::optional<QCursor> cursor_of_page;  // the page's own cursor, stored while the pointer is over an edge
 };
 
 }  // namespace kq

@@ -21,8 +21,8 @@ namespace kq {
 namespace {
 
 constexpr const char* entry_key = "client_meta_data";
-// Marks a client whose activity was already requested from the server. Only the program sets this property,
-// not the server.
+// The program sets this property of a client after it has requested the client's activity from the server.
+// The server does not know this property.
 constexpr const char* asked_mark = "kq_asked";
 // An empty file with this name means that the user shares nothing. It can be created even on a full disk,
 // where the settings cannot be saved.

@@ -28,8 +28,8 @@ struct Activity {
 std::optional<Activity> detect_activity(const std::vector<DesktopWindow>& windows,
                                         const ActivitySettings& wanted, const GameCatalog& catalog);
 
-// The activity as a text for "client_meta_data", which servers pass on to others. `parse_activity_meta` reads
-// it. Empty = no activity.
+// Returns the activity as a text for the client's property "client_meta_data", which servers pass on to other
+// users. `parse_activity_meta` reads this text. Empty = no activity.
 std::string build_activity_meta(const std::optional<Activity>& activity);
 
 }  // namespace kq

@@ -16,8 +16,8 @@ class GameCatalog {
     // Creates the catalog from a list of {"n": name, "x": [file or end of a path, ...]}.
     explicit GameCatalog(const Json& games);
 
-    // `path` must be in lower case, with slashes. If several entries match the end of the path, the longest
-    // one wins. "" = not in the catalog.
+    // Returns the game to which the program `path` belongs; "" = not in the catalog. `path` must be in lower
+    // case, with slashes. If several entries match the end of the path, the longest one wins.
     std::string_view find(std::string_view path) const;
     std::size_t size() const { return by_file.size(); }
 

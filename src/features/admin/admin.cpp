@@ -11,7 +11,8 @@
 namespace kq {
 namespace {
 
-// Several administration tools share one window. This sets its title and size for the requested tool.
+// Several administration tools share one window. This function sets the window's title and size for the
+// requested tool.
 void adapt_tool_window(WindowRequest& opening, const IpcRequest& request) {
     auto mode = dialog_parameter(request, "mode");
     bool is_form = mode == "complaintForm" || mode == "offlineMessageForm";

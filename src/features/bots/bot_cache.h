@@ -33,11 +33,12 @@ struct BotCache {
     std::map<std::int64_t, std::shared_ptr<Songs>> loading;
     std::set<std::pair<std::int64_t, std::int64_t>>
         metadata_reloads;                    // pairs of a bot and a song whose title was already requested
-    std::size_t new_bytes = 0;               // received since the cache's size was last measured
-    std::int64_t current_playlist_id = 0;    // for rows that do not name their playlist
+    std::size_t new_bytes = 0;               // bytes received since the cache's size was last measured
+    std::int64_t current_playlist_id = 0;    // the playlist of rows without a playlist id
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs
-    // The version number of all playlists. It grows with every change, so pages can tell whether their
-    // playlist is outdated. The upper 32 bits are different for each login, so that no number is used twice.
+    // One version number for all playlists together. It grows with every change, so pages can tell whether
+    // their playlist is outdated. The upper 32 bits are different for each login, so that no number is used
+    // twice.
     std::uint64_t song_changes = ++logins << 32;
 };
 

@@ -51,9 +51,9 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // `windows` has the titles of all windows with something that the user would lose. For the main window,
-    // this can be a form with unsaved input, unread messages or a recording. The dialog has separate lines
-    // for messages and recordings. So the main window stays in the list only if it has such a form.
+    // `windows` has the titles of all windows in which the user could lose something. The main window is in
+    // the list if it has a form with unsaved input, unread messages or a recording. The dialog has separate
+    // lines for messages and recordings, so keep the main window in the list only if it has such a form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;

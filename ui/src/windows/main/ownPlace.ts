@@ -13,7 +13,7 @@ import { t } from '../../texts';
 
 // Functions to call after a login, as soon as the channel tree shows which channel the user is in. Each
 // server has at most one, which is called once.
-const arrivals = new Map<string, (server: Server) => void>(); // by connection id
+const arrivals = new Map<string, (server: Server) => void>(); // functions by connection id
 // The latest notice about the user's channel, by server. It is closed when the user enters another channel.
 const told = new Map<Server, number>();
 

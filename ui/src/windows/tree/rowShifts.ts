@@ -21,9 +21,9 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
 const few = 5; // rows; a person who has moved further than this has changed the channel
 
 // Returns by how many rows the row under the pointer has moved down. The tree then scrolls by the same
-// distance, so that this row stays under the pointer and the user does not click the wrong one. `shift` is
-// the distance by which most visible rows have moved. Returns null if the row was removed, or if it has moved
-// much further than the others, because the person has changed the channel.
+// distance, so that the user does not click the wrong row. `shift` is the distance by which most visible rows
+// have moved. Returns null if the row was removed, or if it has moved much further than the others, because
+// the person has changed the channel.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
   const place = now.findIndex(({ id }) => id === before[at]?.id);
   return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
