@@ -535,7 +535,8 @@ Task<> Connection::reach_security_level(int level) {
          identity = options.identity]() -> Result<> { return store ? store(id, identity) : Result<>(); });
 }
 
-// Tells the user why the connection or the attempt has ended. Returns true if the program will not try again.
+// Tells the user why the connection has ended, or why the program could not connect. Returns true if the
+// program will not try again.
 bool Connection::report_end(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;

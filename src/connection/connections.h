@@ -22,7 +22,7 @@ struct ForumIdentity {
 
 // The server's new password, if the user has changed it since the tab was opened. Later logins need it.
 struct NewServerPassword {
-    std::optional<std::string> text;  // "" = the server has no password any more
+    std::optional<std::string> text;  // the new password; "" = the server has none any more
 };
 
 // Everything that is needed to find a server and to log in.
@@ -49,7 +49,7 @@ using NobodyThere = std::function<void()>;
 
 // All connections, and the functions that they need from the rest of the program. Runtime thread only.
 struct Connections {
-    explicit Connections(TabRegistry& tabs);  // over UDP
+    explicit Connections(TabRegistry& tabs);  // connects to servers over UDP
 
     TabRegistry& registry;
 

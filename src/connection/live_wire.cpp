@@ -15,9 +15,9 @@ constexpr milliseconds slice(4);  // the longest time to process commands before
 constexpr milliseconds pause(5);
 constexpr milliseconds farewell(2500);  // how long to wait until the server has received the logout
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // limit for commands of the server that still wait
-// Limits for a server that sends more than the pages can process. If the pages have been busy for
-// `longest_flood`, and with more than `least_flood` bytes, the program disconnects from the server. Otherwise
-// the pages would not react to the user.
+// Limits for a server that sends more than the pages can process. If its commands have been waiting for the
+// pages for `longest_flood`, and have more than `least_flood` bytes in total, the program disconnects from
+// the server. Otherwise the pages would not react to the user.
 constexpr seconds longest_flood(10);
 constexpr std::size_t least_flood = 4 << 20;
 
@@ -116,7 +116,8 @@ Task<> LiveWire::serve() {
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
-        if (has_commands())  // lets other tasks run, and waits for the pages if they are too slow
+        // commands are waiting: let other tasks run first, and pause if the pages have fallen behind
+        if (has_commands())
             co_await runtime.sleep_for(connections.pages_are_behind() ? pause : milliseconds(0));
         else
             co_await work.wait(std::min(wake_at, give_up));

@@ -77,8 +77,8 @@ class LiveWire {
     // is waiting.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
-    // Why the connection was closed. `ended` is set later, because commands that the server has sent before
-    // may still be waiting.
+    // Why the connection was closed. Commands that the server has sent before may still be waiting then.
+    // `ended` is set at the latest when they have been handled.
     std::optional<Error> closed;
     std::optional<Error> ended;
     bool opened = false;

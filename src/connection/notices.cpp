@@ -103,10 +103,10 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // If the first login has failed, the tab on which the user talked before may get the microphone back.
-    // After a login, or if the user or the program has given up, nothing changes on that tab, even when the
-    // user closes this one. Otherwise people there could suddenly hear the user, who does not expect that:
-    // they may have been kicked in the middle of a sentence, for example.
+    // If the first login on this tab has failed, the tab on which the user talked before may get the
+    // microphone back. After a successful login, or if the user or the program has given up, that other tab
+    // stays muted. Otherwise people there could suddenly hear the user, who does not expect that. For
+    // example, the user may have been kicked from this server in the middle of a sentence.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);

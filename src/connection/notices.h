@@ -20,7 +20,7 @@ void finish_disconnect(Tab& tab, TabState state, Error error = {});
 // Call this if the server has removed the user by a kick or a ban, or has stopped. Returns true if the
 // program may connect again.
 bool report_removal(Tab& tab, const Session::LeaveReason& reason);
-// Call this if a working connection was lost.
+// Tells the user that a working connection was lost. `reconnecting` = the program tries to connect again.
 void report_lost_wire(Tab& tab, const Error& failure, bool reconnecting);
 void report_failed_attempt(Tab& tab, const Error& failure);
 // Call this if a known address now belongs to a server with another key. The pages then ask the user what to

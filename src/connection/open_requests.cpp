@@ -90,7 +90,7 @@ void OpenRequests::take(const Command& command) {
             bytes -= std::exchange(request->second.bytes, 0);
         }
     } else {
-        if (number) return;  // the caller no longer waits for this answer
+        if (number) return;  // the request was dropped, because its caller no longer waits
         // This row has no return code. The server answers in order, so the row belongs to the oldest open
         // request whose answer can contain such a row.
         bool nameless = command.name.contains('=');
@@ -119,9 +119,9 @@ void OpenRequests::complete(Requests::iterator request, const PropertyMap& error
     open.answered(!prop_i64(error, "id"));
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(read_error(error)))
                                           : CommandReply(std::move(open.rows)));
-    // The server answers in order, so it will not answer any request that is older than this one. Drop the
-    // older requests whose callers no longer wait. Otherwise they would get rows that belong to later
-    // requests.
+    // The server answers in order. It has now answered this request, so it will not answer older ones any
+    // more. Drop the older requests whose callers no longer wait. Otherwise they would get rows that belong
+    // to later requests.
     drop_abandoned(request);
     forget(request);
 }

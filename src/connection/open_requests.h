@@ -16,7 +16,7 @@ namespace kq {
 // server first sends the rows of the answer, and then an "error" line with that code, also after a success.
 class OpenRequests {
   public:
-    // Converts the "error" line of a refused request to the caller's error.
+    // Converts the "error" line of a refused request to the error that the caller gets.
     std::function<Error(const PropertyMap&)> read_error = server_error;
     std::size_t most_bytes = 128 << 20;  // memory limit for the rows of all answers; later rows are dropped
 

@@ -38,7 +38,7 @@ bool is_port(std::string_view text) {
     return !text.starts_with('+') && parse_integer<std::uint16_t>(text).value_or(0) > 0;
 }
 
-// Returns the SRV names that may tell where a domain's server runs, the preferred one first.
+// Returns the names whose SRV records may tell where a domain's server runs, the preferred one first.
 std::vector<std::string> srv_names(const std::string& domain) {
     std::vector<std::string> domains{domain};
     if (auto last = domain.rfind('.'); last != domain.npos && last > 0)
@@ -154,7 +154,8 @@ boost::asio::awaitable<std::vector<std::string>> AddressResolver::candidates(std
     auto domain = srv_domain(address);
     if (!domain) co_return std::vector{with_port(address)};
 
-    // All names are looked up at the same time. A preferred name is used even if its answer arrives later.
+    // All SRV names are looked up at the same time. The answer for a preferred name is used even if it
+    // arrives later than the others.
     std::vector<ReplyReceiver<std::vector<SrvRecord>>> answers;
     for (auto& name : srv_names(*domain)) {
         auto [sender, receiver] = make_reply<std::vector<SrvRecord>>(runtime);

@@ -49,8 +49,8 @@ class AddressResolver {
     Runtime& runtime;
     Sources sources;
     std::mt19937 random{std::random_device()()};
-    std::map<std::string, std::vector<std::string>> last_candidates;  // by domain in lower case
-    std::map<std::string, std::string> last_results;                  // by the text that the user has entered
+    std::map<std::string, std::vector<std::string>> last_candidates;  // addresses, by domain in lower case
+    std::map<std::string, std::string> last_results;  // IP addresses, by the text that the user has entered
 };
 
 }  // namespace kq

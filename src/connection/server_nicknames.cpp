@@ -51,7 +51,7 @@ boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::f
         if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
             log_info("[server-nicknames] " + refreshed.error().text);
     } else if (auto age = unix_milliseconds() - fetched_at;
-               age < 0 || age >= fresh_for_ms) {  // negative if the computer's clock was wrong
+               age < 0 || age >= fresh_for_ms) {  // the age is negative if the computer's clock was wrong
         refresh_later(false);
     }
     auto entry = entries.find(nickname);

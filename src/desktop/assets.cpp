@@ -30,7 +30,7 @@ std::optional<std::string> unpack(const PackedFile& file) {
         std::size_t no_room = 0;
         result = BrotliDecoderDecompressStream(decoder, &left, &next, &no_room, nullptr, nullptr);
         while (BrotliDecoderHasMoreOutput(decoder)) {
-            // 0 requests all decoded bytes; the call below then stores their number here
+            // 0 = get all decoded bytes; `BrotliDecoderTakeOutput` replaces the 0 by their number
             std::size_t size = 0;
             auto* piece = BrotliDecoderTakeOutput(decoder, &size);
             content.append(reinterpret_cast<const char*>(piece), size);

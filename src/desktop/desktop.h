@@ -206,7 +206,7 @@ class Desktop {
     // nothing, or if the page is not from `origin`. If the page is busy, the result may take long.
     virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
                                                     std::string origin) = 0;
-    // Whether the user can see it if a window's button flashes in the taskbar.
+    // Whether the user would see a flashing button in the taskbar.
     virtual boost::asio::awaitable<bool> shows_attention() = 0;
     // Returns the screen that shows the window, or the main screen if none does.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;

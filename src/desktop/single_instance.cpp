@@ -39,7 +39,7 @@ int open_socket() {
     return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
 }
 
-// Sets a timeout, so that neither side waits for the other for ever.
+// Sets a timeout for reading, so that this process does not wait for the other one for ever.
 void limit_waiting(int socket, std::chrono::seconds limit) {
     timeval time{.tv_sec = limit.count(), .tv_usec = 0};
     setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
@@ -83,7 +83,8 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& socket_
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         bool is_free = take_lock();
-        // Some disks do not support locks. Then the only proof of another process is that it answers.
+        // Some disks do not support locks. The program then only knows that another process is running if
+        // that process answers.
         bool is_known = is_free || errno == EWOULDBLOCK;
         if (!is_free && hand_over(arguments)) {
             role = Role::handed_over;
@@ -196,8 +197,8 @@ void SingleInstance::end_first() const {
     const int end = process > 0 ? int(syscall(SYS_pidfd_open, process, 0)) : -1;
     if (end < 0) return;
     for (int signal : {SIGTERM, SIGKILL}) {
-        // Do not send a signal if the process no longer has the lock. It may have ended, and another process
-        // may have its id now.
+        // Do not send a signal if the process no longer has the lock. It may have ended, and its process id
+        // may already belong to another process.
         if (lock_holder() != process) break;
         syscall(SYS_pidfd_send_signal, end, signal, nullptr, 0);
         pollfd news{end, POLLIN, 0};

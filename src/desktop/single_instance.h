@@ -38,10 +38,10 @@ class SingleInstance {
     // end, and kills it if it does not.
     void end_first() const;
 
-    // Only for the process that has the lock (`Role::first`). Whenever the user starts the program again,
-    // calls `second_start` in a separate thread with the arguments of the new process. This includes
-    // processes that were started before this call, but after this process took the lock. If `second_start`
-    // returns false because this process is ending, the new process waits for the lock.
+    // Only the process that has the lock (`Role::first`) may call this. Whenever the user starts the program
+    // again, `second_start` is called in a separate thread with the arguments of the new process. This also
+    // happens for processes that were started before this call, but after this process took the lock.
+    // `second_start` returns false if this process is ending. The new process then waits for the lock.
     void listen(std::function<bool(std::vector<std::string> arguments)> second_start);
     void stop_listening();
 

@@ -12,8 +12,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 std::optional<Clock::time_point> last_click;
-// After the user has clicked a notification, for example, a page may open a window. The window comes to the
-// front if the page requests that within this time.
+// After a click on a notification, for example, a page has this time to open a window. If it takes longer,
+// the window may not come to the front.
 constexpr std::chrono::seconds patience_with_page{3};
 
 // Sends a message about the start of a program to all panels of the desktop. The protocol requires pieces of

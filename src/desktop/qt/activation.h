@@ -12,15 +12,16 @@ bool is_on_wayland();
 void use_activation(const std::string& token);
 
 // Call this if the user has clicked something of this program outside its windows, like a notification, and
-// the desktop has sent no activation token.
+// the desktop has sent no activation token. If a window requests the focus within the next seconds, it then
+// comes to the front.
 void expect_window();
-// Whether `expect_window` was called within the last seconds. If so, the next window must come to the front,
-// even if the desktop ignores its request for the focus. Returns true only once for each call of
-// `expect_window`.
+// Returns true once after each call of `expect_window`, if that call was at most a few seconds ago. The
+// caller must then bring its window to the front, even if the desktop ignores the window's request for the
+// focus.
 bool take_expected_window();
 
-// Whether the user can see it if a window's button flashes in the taskbar. False on Wayland, where programs
-// cannot request that, and while a window covers the whole screen.
+// Whether the user would see a flashing button in the taskbar. False on Wayland, where programs cannot make a
+// button flash, and while a window covers the whole screen.
 bool has_panel_in_sight();
 
 }  // namespace kq

@@ -37,10 +37,9 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // Do not close the browser's list of Blobs while it is loading, because this count would be lost, and
-        // there may never be another one. A count only starts when the memory of this process grows. But when
-        // the memory for Blobs is full, the browser stores further Blobs on the disk, and this process no
-        // longer grows.
+        // Do not close the browser's list of Blobs while it is loading, because this count would be lost.
+        // Perhaps no other count would follow: a count only starts when the memory of this process grows. But
+        // when the memory for Blobs is full, the browser stores further Blobs on the disk instead.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });
@@ -57,8 +56,8 @@ void BlobWatch::begin() {
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
-    // If a count is still running, do nothing now. The next round checks how much the memory has grown by
-    // then.
+    // Do not start another count of the Blobs while one is still running. The timer calls this function
+    // again, and it then checks how much the memory has grown.
     if (is_counting()) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {

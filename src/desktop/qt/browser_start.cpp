@@ -12,11 +12,11 @@ namespace {
 // is a new picture. So the heap would fragment, and a busy window would grow by 150 MB a minute.
 constexpr int large_block = 1 << 20;
 
-// Keeps pages from the internet from reaching this computer or the user's own network. With these features,
-// the browser checks the IP address of each connection before it sends anything. `RequestGuard` is not
-// enough: it only sees host names, which may lead to a local address, and it learns of a redirect too late.
-// For a page that was loaded over HTTPS, the browser first asks the local server whether it accepts requests
-// from the internet (a preflight request). The browser does not check sockets, see private_names.h.
+// Browser features that keep pages from the internet from reaching this computer or the user's own network.
+// The browser then checks the IP address of each connection before it sends anything. `RequestGuard` is not
+// enough: it only sees host names, and a host name may lead to a local address. It also learns of a redirect
+// too late. For a page that was loaded over HTTPS, the browser first asks the local server whether it accepts
+// requests from the internet (a preflight request). The browser does not check sockets, see private_names.h.
 constexpr char local_network_checks[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"

@@ -9,8 +9,9 @@ constexpr int most_looks = 4;
 }  // namespace
 
 Closing::Closing(QWidget* window) : QObject(window), window(window) {
-    // The page must answer within a certain number of timer rounds. While this thread is blocked, the page's
-    // answer cannot arrive, but there are no rounds, either. So that time does not count.
+    // If the page does not confirm the click on "close" in time, the window closes. This time is measured in
+    // rounds of the timer: while this thread is blocked, the page's answer cannot arrive, but the timer does
+    // not run, either.
     looks.callOnTimeout(this, [this] {
         if (++looked >= most_looks) close_with_page();
     });

@@ -14,7 +14,7 @@ class Closing : public QObject {
     enum class Stage {
         open,
         telling_page,  // the page was told of the click on "close", but has not confirmed it yet
-        page_agrees,   // the page has asked the user, or cannot ask
+        page_agrees,   // the window may close, because the page has agreed or cannot answer
         over,          // the window closes without a question
     };
 
@@ -23,7 +23,7 @@ class Closing : public QObject {
 
     void page_begins();         // a new page has replaced the old one, which can no longer answer
     void hold(bool on);         // on = the page wants to ask the user before the window closes
-    void page_has_heard();      // the page will close the window when the user has answered
+    void page_has_heard();      // the page has confirmed the click, and now decides about the window
     bool ask_page_to_close();   // call this in a close event; true = the page decides
     void close_with_page();     // closes the window: the page has agreed, or cannot answer
     void close_without_page();  // closes the window without asking the page
@@ -35,7 +35,7 @@ class Closing : public QObject {
     QWidget* const window;
     Stage stage = Stage::open;
     bool is_held = false;
-    QTimer looks;  // checks regularly whether the page has confirmed
+    QTimer looks;  // checks regularly whether the page has confirmed the click
     int looked = 0;
 };
 

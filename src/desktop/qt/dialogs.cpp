@@ -124,10 +124,10 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     return dialog;
 }
 
-// Deletes a file dialog as soon as it is not reading a folder. Its destructor would wait for the folder, and
-// if that is on a network share that does not answer, all windows could be blocked for minutes. The dialog
-// reads its folders one after the other. So this function makes it read a small local folder last, and then
-// deletes the dialog.
+// Deletes a file dialog without blocking the program. The dialog's destructor waits until the dialog has read
+// its current folder. If that folder is on a network share that does not answer, all windows could be blocked
+// for minutes. The dialog reads its folders one after the other. So this function makes it read a small local
+// folder last, and deletes the dialog after that.
 void delete_when_idle(QFileDialog* dialog) {
     const QString last = "/proc/self/task";
     auto* list = dialog->findChild<QFileSystemModel*>();  // null for a native dialog of the desktop

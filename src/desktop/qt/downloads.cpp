@@ -48,8 +48,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
                      [this, &download, window, place, name, failure] {
-                         // The download has ended. Disconnect its event handlers, because they keep the
-                         // temporary folder until the window closes.
+                         // The download has ended, so disconnect its event handlers. They hold references to
+                         // the temporary folder, which would otherwise exist until the window closes.
                          QObject::disconnect(&download, nullptr, window, nullptr);
                          if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +

@@ -11,8 +11,8 @@
 
 namespace kq {
 
-// Handles downloads from outside pages. Only pages whose world may ask the user can offer a file, and the
-// user chooses where to save it. Main thread.
+// Handles downloads from outside pages. The user chooses where to save each file. If a page's `PageWorld`
+// does not allow file dialogs, its downloads are refused. Main thread.
 class Downloads {
   public:
     Downloads(Dialogs& dialogs, Runtime& runtime) : dialogs(dialogs), runtime(runtime) {}

@@ -23,7 +23,8 @@ namespace kq {
 namespace {
 
 constexpr qsizetype longest_address = 65'536;
-// The largest length in bytes of all URLs that a page uses in a minute. Our own pages have no limit.
+// The limit for the total length of all URLs that a page loads in one minute, in bytes. Our own pages have no
+// limit.
 constexpr qsizetype most_weight = 3 << 20;
 constexpr rlim_t most_memory = rlim_t(2) << 30;
 constexpr int most_lines = 600;  // lines in the log per minute; our own pages have no limit
@@ -220,8 +221,8 @@ QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&,
     } else {
         return {};
     }
-    // Call a copy of `choose_files`: if the user closes the window while the dialog is open, this page is
-    // deleted, together with the original.
+    // Call a copy of `choose_files`, because the call only returns when the dialog has closed. If the user
+    // closes the window before that, this page is deleted, together with its own `choose_files`.
     auto wait_for_files = choose_files;
     return wait_for_files ? wait_for_files(dialog) : QStringList();
 }
@@ -241,9 +242,10 @@ void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, 
 
 }  // namespace kq
 
-// This function replaces Qt's own, because functions of the program take precedence over those of its
-// libraries. The browser calls it for each URL in a page, like that of a picture or of a link under the
-// mouse, before any other check. A very long host name with accents would block all windows for minutes.
+// Refuses URLs with a very long host name, because a long name with accents would block all windows for
+// minutes. This function replaces the one in Qt, because functions of the program take precedence over those
+// of its libraries. The browser calls it for each URL in a page, like that of a picture or of a link under
+// the mouse, before any other check.
 QUrl QUrl::fromEncoded(kq::EncodedAddress address, ParsingMode mode) {
     if (kq::has_endless_host({address.data(), std::size_t(address.size())})) return {};
     return QUrl(QString::fromUtf8(address), mode);

@@ -19,8 +19,8 @@ bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker);
 class GuardedPage : public QWebEnginePage {
     Q_OBJECT
   public:
-    // `window` is kept as a reference, because these options may change later: a preloaded page does not know
-    // yet for which window it will be used.
+    // The page keeps a reference to `window`, not a copy. A preloaded page does not know yet for which window
+    // it will be used, so these options may change later.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
     // Each function handles one kind of request. If a function is not set, the page refuses such requests.

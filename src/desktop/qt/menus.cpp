@@ -103,9 +103,9 @@ QPixmap picture(const std::string& png) {
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
     dress_menu(*menu, window->palette());
-    // Deletes the menu after it has closed. A menu hides before it reports the chosen entry, so `deleteLater`
-    // waits for the report. If the user has chosen nothing, the deletion tells that to the code that waits
-    // for the choice.
+    // Deletes the menu after it has closed. A menu first hides, and then reports the chosen entry.
+    // `deleteLater` deletes it only after this report. If the user has chosen nothing, there is no report,
+    // but the code that waits for the choice notices that the menu was deleted.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;
 }

@@ -95,8 +95,8 @@ bool PageBridge::is_on_own_origin() const {
     return is_from(page->url(), world.origin);
 }
 
-// Each new page calls this function. The start of a load does not prove that there is a new page: if the load
-// is refused, the old page stays.
+// Forgets the old page. Each new page calls this function when it begins. The program cannot do this itself
+// when a load starts: if the load is refused, the old page stays.
 void PageBridge::begin() {
     listening = false;
     incoming.clear();

@@ -14,7 +14,8 @@
 
 namespace kq {
 
-// A file in a payload or an answer, with the name of its member.
+// A file that belongs to a call or to its answer. `member` is the name of the JSON member that stands for the
+// file.
 struct TravellingFile {
     QString member;
     std::vector<std::uint8_t> bytes;

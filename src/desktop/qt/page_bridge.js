@@ -54,7 +54,7 @@ const bridge = new Promise(connected => {
         });
         program.closes.connect(() => {
             close?.();
-            // not reached if `close` throws an error: the program then closes the window
+            // if `close` throws an error, this line is not reached, and the program closes the window
             program.closes_itself();
         });
         program.begin();

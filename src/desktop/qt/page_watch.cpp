@@ -75,9 +75,10 @@ void PageWatch::set_state(State next, bool by_others) {
     if (next == State::gone) report.gone(by_others);
 }
 
-// Checks whether the page still reacts. The time without a reaction is measured in rounds of the timer,
-// because the clock goes on while the computer sleeps. A page that waits for a free processor does not hang,
-// so it gets up to twice the time: waiting costs the user less than a reload.
+// Checks whether the page still reacts. The time without a reaction is measured in rounds of the timer and
+// not with a clock, because a clock also runs while the computer sleeps. If the page's process has to wait
+// for a free processor, the page gets up to twice the time, because waiting costs the user less than a
+// reload.
 void PageWatch::look() {
     if (state == State::gone) return;
     const auto queued = time_in_queue(window->page()->renderProcessPid());
@@ -121,9 +122,11 @@ void PageWatch::follow_painting(bool is_awaited) {
 }
 
 void PageWatch::expect_answer() {
-    // If this is called again while a check is running, the page does not get more time.
+    // From now on, the page has only `patience_of_user` left to react. If it already has less time left,
+    // nothing changes.
     if (state != State::there || silence >= patience - patience_of_user) return;
-    // Hidden pages are not checked. If this page was hidden, the time in which it does not answer begins now.
+    // Hidden pages are not checked, so `work_before` may be outdated. Measure it again, because the time in
+    // which the page does not answer begins now.
     if (silence == 0s) work_before = work_so_far();
     silence = patience - patience_of_user;
     look();
@@ -133,8 +136,8 @@ void PageWatch::load(const QUrl& address) {
     coming = address;
     if (is_ours) return window->load(address);
     load_now();
-    // Before the browser loads the new URL, it waits until the old page agrees. A page that hangs never does.
-    // So test whether the old page reacts. If it does not, `load_again` ends its process.
+    // The browser loads the new URL only after the old page has agreed. A page that hangs never agrees. So
+    // test whether the old page reacts. If it does not, `load_again` ends its process.
     reacts = false;
     window->page()->runJavaScript("0", [self = QPointer(this)](const QVariant&) {
         if (self) self->reacts = true;

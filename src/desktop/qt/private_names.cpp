@@ -22,7 +22,7 @@ constexpr std::chrono::minutes longest_memory{2};
 constexpr std::chrono::minutes longest_wait{5};
 
 struct Name {
-    bool outside = false;         // this name has led to an address on the internet
+    bool outside = false;         // a DNS answer for this name has contained an internet address
     std::optional<Time> at_home;  // when a DNS answer for this name last contained a local address
     Time kept_out;                // until this time, local addresses in DNS answers for this name are blocked
 };

@@ -14,9 +14,9 @@ namespace {
 
 constexpr seconds patience_with_engine{10};
 
-// Creates a profile whose pages store their data in `folder`. The browser writes the first file of a profile
-// before the program can set that folder. It chooses a folder for this file by the application's name. So the
-// application gets another name for a moment, and the file is written into the program's data folder.
+// Creates a profile whose pages store their data in `folder`. The browser writes the profile's first file
+// before the program can set `folder`. Where it writes this file depends on the application's name. So this
+// function changes the name for a moment, and the file is written into the program's data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
     if (folder.empty()) return std::make_unique<QWebEngineProfile>();
     auto application = QCoreApplication::applicationName();

@@ -37,8 +37,8 @@ class Profiles {
     };
     std::function<void(QWebEngineProfile&)> prepare;
     std::map<std::string, Profile> profiles;  // profiles by folder
-    // The folders of deleted profiles, each with a timeout. After the timeout, a new profile may use the
-    // folder, even if the browser still has files open there.
+    // The folders of deleted profiles. The browser may still have files open there, and a new profile for the
+    // same folder has to wait for that. The time is the end of this wait, even if the files are still open.
     std::map<std::string, Time> ending;
 };
 

@@ -99,9 +99,9 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     if (type == QtFatalMsg) finish_log();  // after a fatal message Qt aborts, so the log must be complete
     bool is_lost =
         message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
-    // If the connection to the screen is lost, Qt ends the program after this message. `screen_is_gone` ends
-    // it properly before that. On Wayland two threads report the loss, so `call_once` makes the second thread
-    // wait.
+    // Qt logs this message if the connection to the screen is lost, and then ends the program.
+    // `screen_is_gone` ends it properly before that. On Wayland two threads log the message, so `call_once`
+    // makes the second thread wait.
     static std::once_flag end;
     if (is_lost && screen_is_gone) std::call_once(end, screen_is_gone);
 }
@@ -142,8 +142,8 @@ class EndOfSession : public QObject {
 struct Backlog {
     std::atomic<long> events = 0, text = 0;
 
-    // Adds an event to the count. The event is subtracted again when the last copy of the returned pointer is
-    // deleted.
+    // Adds an event to the count, and returns a pointer. When the last copy of this pointer is deleted, the
+    // event is subtracted again.
     static std::shared_ptr<void> add(std::shared_ptr<Backlog> backlog, qsizetype size) {
         ++backlog->events;
         backlog->text += size;
@@ -339,13 +339,15 @@ class QtDesktop : public Desktop {
     // Counts the events that pages have not processed yet.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
-    // Runs `question` on the main thread, and waits for its result. `question` gets a callback, which it must
-    // call with the result. If it deletes the callback without a call, this function returns T{}.
+    // Runs `question` on the main thread, and waits for its result. `question` gets a callback to which it
+    // must pass the result. If it deletes the callback without calling it, this function returns an empty
+    // value, `T{}`.
     template <class T, class Question>
     Awaitable<T> ask(Question question) {
         auto [sender, receiver] = make_reply<T>(runtime);
-        // `sender` may only be used and deleted on the runtime thread. So the deleter of this pointer deletes
-        // it there.
+        // `sender` may only be used and deleted on the runtime thread. But the last copy of this pointer may
+        // be deleted on the main thread. So its deleter moves `sender` to the runtime thread and deletes it
+        // there.
         std::shared_ptr<ReplySender<T>> reply(
             new ReplySender<T>(std::move(sender)), [&runtime = runtime](ReplySender<T>* last) {
                 runtime.post([owned = std::unique_ptr<ReplySender<T>>(last)] {});
@@ -375,8 +377,8 @@ class QtDesktop : public Desktop {
             // its profile
             on_main_thread([this] { end_unused_profiles(); });
         }
-        // Preload the next page after a window has loaded its page or has closed. Some windows close before
-        // they have loaded their page.
+        // Preload the next page after a window has loaded its page. Do the same after a window has closed,
+        // because some windows close before they have loaded their page.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
         if (event.kind == WindowEvent::Kind::page_loaded) guard_tables();
@@ -431,8 +433,8 @@ class QtDesktop : public Desktop {
         return new Window(world, profile, [this](WindowEvent event) { report(std::move(event)); });
     }
 
-    // Preloads a page for the next window. If this page crashes, another one is preloaded only after the next
-    // window has opened.
+    // Preloads a page for the next window. If this page crashes, another one is preloaded only when the next
+    // window has loaded its page or has closed.
     void prepare_page() {
         if (ready_page || !world_of_ready_page) return;
         Window* page = ready_page = new_window(*world_of_ready_page);
@@ -540,7 +542,8 @@ class QtDesktop : public Desktop {
                 if (own != trays.end() &&
                     own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
                     return;
-                // the browser tells the page that a notification is closed only if it was shown before
+                // Nothing can show the notification, so tell the page that it is closed. The browser only
+                // does this for a notification that was shown, so call `show` first.
                 news->show();
                 news->close();
             });
@@ -588,8 +591,8 @@ class QtDesktop : public Desktop {
     std::map<std::string, TrayIcon> trays;  // tray icons by name
     std::unique_ptr<Notices> notices;
     int popout_count = 0;
-    // The number of the newest call of `limit_storage`. An older call ends when it sees that this number has
-    // changed. Used on the runtime thread.
+    // Counts the calls of `limit_storage`. Only the newest call keeps running: an older one ends when it sees
+    // that this number has changed. Used on the runtime thread.
     int storage_watches = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>

@@ -117,8 +117,8 @@ void TrayIcon::make_parts() {
     QObject::connect(&parts->icon, &QSystemTrayIcon::messageClicked, [this] {
         if (auto clicked = std::exchange(parts->message_clicked, nullptr)) clicked();
     });
-    // An open menu does not change under the pointer. It gets its new entries after it has closed and
-    // reported the choice.
+    // Change the entries only after the menu has closed and reported the user's choice. Otherwise they could
+    // change under the pointer.
     QObject::connect(
         &parts->menu, &QMenu::aboutToHide, &parts->menu, [this] { fill(); }, Qt::QueuedConnection);
     QObject::connect(

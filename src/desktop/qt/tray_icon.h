@@ -18,8 +18,8 @@ class TrayIcon {
     TrayIcon(std::function<void(TrayEvent)> tell, std::function<QPalette()> colours)
         : tell(std::move(tell)), colours(std::move(colours)) {}
 
-    // `answer` is called with true if the panel shows the icon, or will show it again when the screen is
-    // unlocked.
+    // Calls `answer` with true if the panel shows the icon. If the panel has removed the icon while the
+    // screen is locked, `answer` also gets true, because the icon will come back.
     void show(Tray wanted, std::function<void(bool)> answer);
     // Shows a notification if the desktop has no notification service. Returns false if the panel cannot show
     // one, either.

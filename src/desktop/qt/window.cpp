@@ -96,18 +96,18 @@ QPalette colours_of(const MenuColors& menus) {
     return colours;
 }
 
-// Whether a page may get the paths of the files that the user drags over it. If the drag began in a web page,
-// that page may secretly have added the path of a local file, which would then be uploaded. So files are
-// refused if the drag comes from one of our own windows or from a page in Firefox. Firefox marks such drags
-// with one of the two formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
+// Whether a page may get the paths of the files that the user drags over it. If the user drags something out
+// of a web page, that page may secretly have added the path of a local file, which would then be uploaded. So
+// this returns false for drags from our own windows and from pages in Firefox. Firefox marks its drags with
+// one of the two formats below. ("text/x-moz-url" proves nothing, since file managers use it, too.)
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
 }
 
-// Whether the user has released the mouse button before the drag begins. This may happen if the pointer moves
-// during a click. The drag would then stick to the pointer until the next click. Wayland does not start a
-// drag in this case.
+// Whether a drag begins although the user has already released the mouse button. This may happen if the
+// pointer moves during a click. The dragged object would then stick to the pointer until the next click.
+// Wayland does not start a drag in this case.
 bool has_begun_too_late(const QDragEnterEvent& event) {
     return event.source() && event.buttons() == Qt::NoButton && QGuiApplication::platformName() == "xcb";
 }
@@ -159,8 +159,8 @@ void Window::assign(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);
-    // A window that opens by itself gets the type "dialog". For an ordinary window, a tiling desktop would
-    // rearrange all its windows.
+    // A window that must not take the focus when it appears gets the type "dialog". For an ordinary window, a
+    // tiling desktop would rearrange all its windows.
     Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
         flags |= Qt::FramelessWindowHint;  // any other hint about buttons would bring the native frame back
@@ -217,8 +217,8 @@ void Window::connect_page(Runtime& runtime) {
             [this](const QString& text) { read_out(*this, text); });
     // Opens the window when the browser has painted the page. The browser does not report that directly. But
     // if a page changes its height, the browser reports the new height only after it has painted the page. So
-    // our pages make themselves very high for a moment when their content is complete, and the window opens
-    // when the browser reports that height.
+    // our pages make themselves very high for a moment when their content is complete. When the browser
+    // reports that height, the window opens.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
@@ -236,7 +236,7 @@ QUrl Window::address_of(std::string_view page) const {
 void Window::load_page() {
     load(address_of(wanted.page));
     if (!wanted.stays_awake) return;
-    // Until the page has drawn everything, the window is shown outside the screen. So the page never thinks
+    // Show the window outside the screen until the page has drawn everything. Otherwise the page would think
     // that it is hidden.
     rehearse();
     connect(page(), &QWebEnginePage::loadFinished, this,
@@ -269,9 +269,9 @@ void Window::belong_to(Window* other) {
     windowHandle()->setTransientParent(owner->windowHandle());
 }
 
-// Attaches the window to its owner, but only if the user is working in the owner's window. Otherwise some
-// desktops would bring the owner to the front, too, over the user's work. If the owner is minimised, the new
-// window would also be invisible.
+// Connects the window with its parent window (`owner`), but only if the parent has the focus. Otherwise some
+// desktops would bring the parent to the front, too, in front of the window in which the user is working. If
+// the parent is minimised, the new window would also be invisible.
 void Window::find_owner() {
     if (!owner) return;
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
@@ -311,9 +311,9 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// A new window is first shown outside the screen, so that its page can draw. The window is then hidden for a
-// moment, before it appears on the screen. The page must not learn that, or it would draw its first picture
-// again.
+// Does not tell the page that it is hidden while its window is still being prepared. A new window is first
+// shown outside the screen, so that the page can draw. Then it is hidden for a moment, before it appears on
+// the screen. If the page learned that, it would draw its first picture again.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -323,8 +323,8 @@ void Window::hideEvent(QHideEvent* event) {
 
 void Window::setVisible(bool visible) {
     if (visible && !isVisible()) find_owner();
-    // This window has the focus and is about to be hidden. The user may continue in another window of ours,
-    // which must then come to the front.
+    // This window has the focus and is about to be hidden. The user may want to continue in another window of
+    // ours. `expect_window` makes sure that this other window comes to the front.
     if (!visible && isActiveWindow()) expect_window();
     show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
@@ -384,7 +384,7 @@ void Window::change(const WindowChange& change) {
         setAttribute(Qt::WA_ShowWithoutActivating, !takes_focus);
         // On Wayland a new window always gets the focus, even if it should not. So a window that may have the
         // focus later opens minimised, in the taskbar. A window that must never have the focus is not shown
-        // at all. The caller can see that in the window's state.
+        // at all. Its state then tells the caller that it is not visible.
         const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
         if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
         if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
@@ -399,11 +399,12 @@ void Window::change(const WindowChange& change) {
         if (windowHandle())
             // accept the focus: a window that has just appeared may still refuse it, see `decline_focus`
             windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);
-        // On Wayland, the desktop may ignore this request for the focus. `come_back` then hides the window
-        // and shows it again, which brings it to the front. This is done for two kinds of windows:
+        // On Wayland, the desktop may ignore this request for the focus. After a short wait, `come_back` then
+        // hides the window and shows it again, which brings it to the front. This is done for two kinds of
+        // windows:
         // - Our own windows, because they request the focus only if the user wants to see them.
-        // - Any window after a call of `expect_window`, for example after a click on a notification. It is
-        // done sooner then, because the user begins to type.
+        // - Any window after a call of `expect_window`, for example after a click on a notification. The wait
+        // is shorter then, because the user begins to type.
         const bool is_expected = take_expected_window();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
@@ -605,9 +606,9 @@ void Window::come_back() {
     show();
 }
 
-// Tiling desktops ignore the request to minimise a window. The window stays on the screen, but it is empty,
-// because its page was already hidden. If the window still has the focus, this function shows the page again.
-// On Wayland, Qt reports such a window as restored, although its page is still hidden.
+// Shows the page again if the desktop has not minimised the window. Tiling desktops ignore the request to do
+// so. The window then stays on the screen and keeps the focus, but it is empty, because its page was already
+// hidden. On Wayland, Qt reports such a window as restored, although its page is still hidden.
 void Window::restore_if_still_active(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
     // On a busy machine the event about the lost focus may arrive late, so check several times.

@@ -38,8 +38,8 @@ class Window : public QWebEngineView {
     void open_when_drawn();  // opens the window when the page has drawn, so that the user never sees it empty
 
     void change(const WindowChange& change);
-    // Shows a dialog for which the window's page waits. The user can still close the window, even if the page
-    // asks one question after the other.
+    // Shows a dialog. The window's page has to wait until the dialog closes, but the user can still close the
+    // window. This also helps against a page that opens one dialog after the other.
     void show_question(QDialog* dialog);
     void open_menu(QMenu& menu, QPoint place);
     void close_now() { closing.close_without_page(); }
@@ -94,7 +94,7 @@ class Window : public QWebEngineView {
     bool has_drawn = false;           // the page has drawn at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
-    // the window may be minimised or behind others, and need `come_back` to come to the front
+    // the window may be minimised or behind others, so `come_back` may have to bring it to the front
     bool is_put_away = false;
     // the program has requested the focus for this window, and has not hidden or minimised it since
     bool is_called = false;

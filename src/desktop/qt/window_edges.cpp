@@ -14,7 +14,7 @@ Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
     bool on_edge = std::min({point.x(), point.y(), right, bottom}) < edge_width;
     if (!on_edge) return {};
-    Qt::Edges edges;  // near a corner, both of its edges are resized
+    Qt::Edges edges;  // near a corner, the user resizes both edges at once
     if (point.x() < corner_width) edges |= Qt::LeftEdge;
     if (right < corner_width) edges |= Qt::RightEdge;
     if (point.y() < corner_width) edges |= Qt::TopEdge;

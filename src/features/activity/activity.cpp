@@ -35,7 +35,8 @@ struct Activities {
     const std::string games;
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
-    std::function<void(bool)> shares;  // called when the user switches the sharing on or off, see `keep_mark`
+    // call this when the user switches the sharing on or off; `keep_mark` stores it
+    std::function<void(bool)> shares;
     int settings_changes = 0;
 };
 
@@ -91,7 +92,7 @@ Task<> publish(TabRegistry& tabs, std::string entry) {
 Task<> share_activity(Activities& activities) {
     std::string entry;
     int changes;
-    do {  // find the activity again if the settings have changed: the user may share less now
+    do {  // repeat this if the settings have changed meanwhile, because the user may share less now
         changes = activities.settings_changes;
         entry = co_await current_entry(activities);
     } while (changes != activities.settings_changes);

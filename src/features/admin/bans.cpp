@@ -122,8 +122,8 @@ Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     if (!before.contains(id)) co_return fail("failure.banGone", refusal::nothing_there);
     CO_TRY(co_await add(tab, std::move(ban)));
     auto after = CO_TRY(co_await ban_ids(tab));
-    // If both bans are alike, some servers update the old ban instead of adding a new one. Then there is no
-    // ban to delete.
+    // If the new ban is like the old one, some servers update the old ban instead of adding a new one. Then
+    // there is no ban to delete.
     bool is_new = !std::ranges::includes(before, after);
     if (is_new && after.contains(id)) CO_TRY(co_await remove(tab, id));
     co_return nullptr;
@@ -275,9 +275,9 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
 
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
-    // Bans or kicks the person before their address is banned. The server allows the ban or kick only to
-    // users with enough power over the person. It does not check that for a ban of an address, so a user
-    // could otherwise ban the address of an administrator.
+    // Ban or kick the person first, and ban their address only if that has succeeded. The server refuses the
+    // ban or kick if the user has too little power over the person. But it does not check this for the ban of
+    // an address, so a user could otherwise ban the address of an administrator.
     if (by_uid) {
         CO_TRY(co_await send_if_logged_in(tab, "banclient", with(terms, "clid", clid)));
         banned.push_back("uid");

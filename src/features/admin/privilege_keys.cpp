@@ -59,8 +59,8 @@ Task<Json> actions_of(std::shared_ptr<Tab> tab, std::string token) {
     co_return actions;
 }
 
-// On newer servers, a privilege key has a list of actions. Pages show the key with the group from the first
-// action that gives one.
+// On newer servers, a privilege key has a list of actions. Pages show only one group for each key. So this
+// function finds the first action that gives a group.
 void explain(Json& key, const Json& actions) {
     constexpr int server_group = 1, channel_group = 3;
     for (auto& action : actions) {

@@ -17,8 +17,8 @@ extern const AdminRequests ban_requests, privilege_key_requests, complaint_reque
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
 // Requests a list from the server, and removes repeated rows. Do not use this for a list that the server
-// sends in pages. There, a page that is not full counts as the last one, and a full page would no longer be
-// full without its repeated rows.
+// sends in several parts. A part with fewer rows than usual counts as the last one, and a part without its
+// repeated rows could be mistaken for it.
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 

@@ -15,7 +15,7 @@ namespace kq {
 namespace {
 
 Json overview_entry(const PropertyMap& row) {
-    constexpr std::int64_t grant = 1 << 15;  // the right to give the permission to others
+    constexpr std::int64_t grant = 1 << 15;  // this bit marks the right to give the permission to others
     auto permission = first_integer(row, {"p"});
     return {{"type", first_integer(row, {"t"})},
             {"id1", first_integer(row, {"id1"})},

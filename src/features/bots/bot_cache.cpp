@@ -241,9 +241,9 @@ Json song_to_json(const Song& song) {
     return json;
 }
 
-// Returns the title of the current track: that of the player, or else that of the bot's client, or else that
-// of the playlist. A title that only repeats the one in the playlist is skipped, because the next source may
-// have a better one.
+// Returns the title of the current track. It may come from three sources: the player, the bot's client, or
+// the playlist. They are tried in this order. If the player only repeats the playlist's title, the client may
+// still have a better one.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
     auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));
@@ -276,7 +276,7 @@ PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
     if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
     auto client = *listed;
     if (more != known.end()) {
-        forget_track(client);  // the client list may still contain the previous track
+        forget_track(client);  // the client list may still have the previous track's properties
         client.insert(more->second.begin(), more->second.end());
     }
     return client;
@@ -302,8 +302,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    // If the track has changed, `tell_player` has removed all properties of the track from `client`, even the
-    // new ones. So add the new ones again.
+    // If the track has changed, `tell_player` has removed the previous track's properties from `client`. But
+    // `client` already had the new track's properties, and they were removed, too. So add them again.
     merge_properties(*client, player);
 }
 

@@ -29,11 +29,11 @@ struct BotCache {
     std::map<std::int64_t, PropertyMap> players;    // player and track, by the bot's database id
     std::map<std::int64_t, PropertyMap> playlists;  // by playlist id
     std::map<std::int64_t, Songs> songs;            // by playlist id
-    // songs of playlists that are being loaded, by playlist id
+    // the songs that have arrived so far for playlists that are being loaded, by playlist id
     std::map<std::int64_t, std::shared_ptr<Songs>> loading;
     std::set<std::pair<std::int64_t, std::int64_t>>
-        metadata_reloads;                    // pairs of a bot and a song whose title was already requested
-    std::size_t new_bytes = 0;               // bytes received since the cache's size was last measured
+        metadata_reloads;       // (bot, song) if the playlist was already reloaded for the song's title
+    std::size_t new_bytes = 0;  // bytes received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // the playlist of rows without a playlist id
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs
     // One version number for all playlists together. It grows with every change, so pages can tell whether

@@ -86,8 +86,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     if (auto client = other_computer()) {
         auto found = co_await expect_person(tab, client, unique_id);
         const bool is_gone = !found && found.error().kind == somebody_else;
-        // The partner may have written a new message while the server was asked. Messages then go to the
-        // client that sent it, and the server's answer about the older client is ignored.
+        // While the program waited for the server's answer, the partner may have written from another client.
+        // Messages then go to that client, and the server's answer about the older client is ignored.
         if ((found || is_gone) && client == other_computer())
             remember_client(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
@@ -222,7 +222,7 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    // if a page requests the messages, the user has opened the conversation again
+    // a page requests the messages when the user opens the conversation, so it is no longer closed
     tab->of<ChatState>().closed.erase(conversation);
     // if the server's history cannot be read, the page only gets messages that this tab has received
     (void)co_await read_history(tab, conversation);
@@ -290,8 +290,9 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     co_return nullptr;
 }
 
-// Removes the messages of a conversation, or all messages if `conversation` is "". The server still has these
-// messages in its history. So `cleared` tells `read_history` up to which time it must ignore them.
+// Removes the messages of a conversation, or all messages if `conversation` is "". The server's history still
+// contains them. So `cleared` stores the time of the newest removed message, and `read_history` ignores all
+// messages up to that time.
 void clear_messages(ChatState& chat, const std::string& conversation) {
     std::erase_if(chat.messages, [&](const Json& message) {
         auto place = text_at(message, "channelId");

@@ -21,7 +21,7 @@ struct ChatState {
     // The client number under which each person was last seen, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // Set if the person has logged in again since their last message: the number of the older client,
+        // If the person has logged in again since their last message, this is the number of the older client,
         // from which they wrote that message. Otherwise 0.
         std::int64_t wrote_from = 0;
         Time since;

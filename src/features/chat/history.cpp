@@ -45,9 +45,9 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
         });
         if (same != end) {
-            // The tab already has this message, so the server's copy is skipped. The message is then removed
-            // from `known`: a person may have written the same text twice, and each message of the tab must
-            // hide only one copy.
+            // The tab already has this message, so skip the server's copy. Also remove the message from
+            // `known`: if a person has written the same text twice, but the tab has only one of the two
+            // messages, the other one must still be added.
             known.erase(same);
             continue;
         }

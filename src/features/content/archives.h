@@ -9,8 +9,9 @@
 namespace kq {
 
 namespace failure {
-constexpr std::string_view archive = "archive";  // error kind: the archive is at fault, not this computer
-}
+// error kind: the archive is damaged, too large, or has a path that is not allowed
+constexpr std::string_view archive = "archive";
+}  // namespace failure
 
 // Limits for unpacking archives from outside: a small archive can contain endless files (a zip bomb).
 struct ArchiveLimits {

@@ -53,9 +53,9 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the old folders back after a change has failed. If an old folder has the name of the new one
-// (`successor`), it is moved last. As long as this name is free, the next start of the program knows that the
-// change has failed. So if the program is killed in between, the next start moves the remaining folders back.
+// Moves the old folders back after a replacement has failed. If an old folder has the name of the new one
+// (`successor`), it is moved last. The program may be killed before that. The next start then finds no folder
+// with this name, so it knows that the replacement has failed, and moves the remaining folders back.
 void put_back(const fs::path& old_folders) {
     std::error_code ignored;
     auto folders = entries_of(old_folders);

@@ -18,8 +18,8 @@ bool is_pack_id(std::string_view id);
 std::string id_from_name(std::string_view name, std::size_t longest);
 // Creates a new folder below `parent`. Its name is `id`, or `id` and six random digits if that is taken.
 Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id);
-// A new folder while it is being filled. The destructor deletes it, unless `finish` was called. If the
-// program is killed, the next start deletes it.
+// A new pack's folder while files are still being added to it. The destructor deletes the folder, unless
+// `finish` was called. If the program is killed before that, its next start deletes the folder.
 class NewPackFolder {
   public:
     explicit NewPackFolder(fs::path folder);
@@ -45,9 +45,10 @@ class ReplacedFolders {
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    // Moves an old folder aside. If an old folder has the same name as the new one, move it before the
-    // others. Otherwise the program could be killed while this old folder is still in its place. The next
-    // start would then take it for the new folder, and delete the folders that were already moved aside.
+    // Moves an old folder aside. If one of the old folders has the same name as the new one, begin with that
+    // folder. The program could be killed before it has moved all of them. If that folder were still in its
+    // place, the next start would take it for the new one, and delete the folders that were already moved
+    // aside.
     Result<> add(const fs::path& folder);
     void finish() { is_finished = true; }
 

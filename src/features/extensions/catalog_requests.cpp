@@ -103,7 +103,8 @@ Task<Json> list_available(CatalogService& catalog, IpcRequest& request) {
     co_return list;
 }
 
-// The file name for a downloaded pack. If the pack has no name of its own, it gets the name of this file.
+// The name of the archive file for a downloaded sound pack. If the pack does not contain a name, it is called
+// after this file.
 std::string archive_name(const std::string& wanted) {
     auto name = first_characters(shown_text(wanted), 50);
     std::ranges::replace(name, '/', '-');

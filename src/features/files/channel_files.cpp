@@ -62,8 +62,9 @@ Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
 
-// Counts the program's own changes to the server's files. Requests for the same list share one answer (single
-// flight), but only if this count is the same: after a change, a list from before would be outdated.
+// Counts the changes that the program makes to the server's files. Several requests for the same list share
+// one answer from the server (single flight). But after a change, a list that was requested before is
+// outdated. So requests share an answer only if this count has not changed between them.
 struct FolderChanges {
     std::uint64_t count = 0;
 };

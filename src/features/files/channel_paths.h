@@ -28,8 +28,8 @@ ChannelPath resolve_channel_path(std::string_view base, std::string_view name = 
 ChannelPath resolve_channel_file_path(std::int64_t channel, std::string_view base,
                                       std::string_view name = "");
 
-// The forms in which a command may name the file's folder. Servers expect different forms, so try them in
-// this order.
+// Returns the forms in which a command may name the file's folder. Some servers expect another form than
+// others, so try all forms in this order.
 std::vector<std::string> transfer_path_forms(const ChannelPath& path);
 
 std::string join_channel_path(std::string_view folder, std::string_view name);

@@ -55,7 +55,8 @@ struct Listing {
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
-    Scope::Ending login_ends;  // ends the wait at a new login, because the server forgets the request then
+    // ends the wait when the login ends, because the server then forgets the request
+    Scope::Ending login_ends;
 };
 
 // The running transfers of a tab. Each `TransferStatus` belongs to the task that waits for the transfer, so
@@ -232,8 +233,8 @@ Task<TransferTicket> ask_to_read(std::shared_ptr<Tab> tab, RemoteFile file) {
                           {{"seekpos", "0"}, {"proto", "1"}});
 }
 
-// Waits for the server's message that a transfer is complete. true = it is complete; false = the server has
-// said nothing in this time. Some servers never send that message.
+// Waits for the server's message about how a transfer has ended. Returns true if the transfer is complete,
+// and false if no message has arrived in time. Some servers never send this message.
 Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience) {
     auto transfer = ticket.transfer;
     auto end = runtime.now() + patience;

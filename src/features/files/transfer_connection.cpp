@@ -98,9 +98,9 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) 
     auto announced = look_up_host(route.announced);
     if (!announced) return own;
     auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    // A server must not lead the program to machines that are nearer to the user than the server itself, like
-    // the user's router. It must not lead the program to well-known services (ports below 1024) on other
-    // machines either. So remove such addresses.
+    // A server can name another host for its files. But it must not make the program connect to machines that
+    // are nearer to the user than the server itself, like the user's router, or to well-known services (ports
+    // below 1024) on other machines. So remove such addresses.
     auto is_own = [&](auto& address) { return own && std::ranges::count(*own, address) > 0; };
     std::erase_if(*announced, [&](auto& address) {
         return reach_of(address) < nearest || (route.port < first_free_port && !is_own(address));

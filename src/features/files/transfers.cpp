@@ -36,9 +36,10 @@ struct TransferQueue {
     std::set<std::pair<std::string, std::string>> uploading;  // folder and name of each running upload
 };
 
-// A transfer's turn in the queue. If the disk does not respond, like a broken network share, the turn ends
-// early, so that the next transfer can start. A task owns this object, and waits for the thread that reads or
-// writes the file. So that thread can safely use the object, too.
+// Only a few transfers run at a time, and this object stands for the turn of one of them. If the disk does
+// not respond, like a broken network share, the turn ends early, so that the next transfer can start. The
+// object belongs to a task that waits for the thread that reads or writes the file. So that thread can safely
+// use the object, too.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
@@ -54,7 +55,8 @@ class DiskTurn {
             }
         });
     }
-    bool is_over() const { return state->turn.use_count() == 0; }  // whether the turn has ended early
+    // true if the disk did not respond, so the next transfer may already run
+    bool is_over() const { return state->turn.use_count() == 0; }
 
     // Runs `work`, which uses the disk. Each access to the disk must go through this function, so that this
     // class notices when the disk does not respond. Called on any thread.
@@ -84,7 +86,8 @@ struct RunningTransfer {
     std::atomic<bool> is_wanted = true;
 
     static inline int under_way = 0;  // the number of running transfers in the whole program
-    // Notified when the last transfer has ended. Only set while the program waits for this before it ends.
+    // Notified when no transfer is running any more. Only set at the end of the program, while it waits for
+    // the transfers.
     static inline Signal* waits_for_all = nullptr;
     struct Mark {
         Mark() { ++under_way; }

@@ -7,7 +7,7 @@
 
 namespace kq {
 
-// The user's account at the maker's forum, as "forum.json" has it.
+// The user's account at the maker's forum, as it is stored in "forum.json".
 struct ForumAccount {
     Json file;
     // `data` tells servers who the user is. `proof` is the forum's signature of `data`.
@@ -31,8 +31,8 @@ Json forum_user(const ForumAccount& account, const Json& shown_badges);
 // encrypted. "" = the file does not have it.
 std::string login_key_in(const Json& file);
 void set_login_key(Json& file, const std::string& key);
-// Removes the key from the file. Instead the file gets the name under which the desktop's secret store has
-// the key.
+// Removes the login key from `file`, and adds `name` instead: the name under which the desktop's secret store
+// has the key.
 void hide_login_key(Json& file, const std::string& name);
 std::string hidden_login_key(const Json& file);
 

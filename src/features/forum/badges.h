@@ -40,8 +40,8 @@ std::string badges_text(const BadgeList& badges);
 // code, or null.
 Json update_badges(Badges& badges, const Json& answer, bool is_staff, const std::string& forum);
 
-// `possible_choice` gets the ids of the badges that the user wants to show, and returns those that they may
-// choose. `choose_badges` stores the user's choice.
+// `wanted` has the ids of the badges that the user wants to show. `possible_choice` returns those of them
+// that the user may choose. `choose_badges` stores the user's choice.
 std::vector<std::int64_t> possible_choice(const Badges& badges, const std::vector<std::int64_t>& wanted);
 void choose_badges(Badges& badges, const std::vector<std::int64_t>& ids);
 
