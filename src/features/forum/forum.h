@@ -55,7 +55,8 @@ class Forum {
     const std::string address, keys;  // the forum's address, and the public keys for its signatures
     std::optional<Badges> known;      // the badges of the user who is logged in
     Saver<Json> stored;
-    Semaphore asking{1};  // one request at a time, because each answer builds on the one before
+    // one badge request at a time, because each needs the badges from the previous answer
+    Semaphore asking{1};
     SingleFlight<ForumIdentity> renewing;
 };
 

@@ -10,8 +10,9 @@
 
 namespace kq {
 
-// Icons have numbers. Numbers up to 1000 are built into the program: 0 means no icon, and a few others are in
-// the pages' sprite. Each higher number is a file on the server, and is the CRC-32 of the file's content.
+// The id of an icon. Ids up to 1000 are built into the program: 0 means no icon, and a few others are
+// pictures in the pages' sprite. Each higher id is a file on the server, and is the CRC-32 of the file's
+// content.
 using IconId = std::uint32_t;
 inline constexpr IconId last_built_in_icon = 1000;
 

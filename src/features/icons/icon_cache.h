@@ -23,8 +23,9 @@ class IconCache {
   public:
     explicit IconCache(std::size_t budget = 32 << 20) : budget(budget) {}
 
-    const Icon* find(const IconKey& key);          // null = nothing is known; valid until the next change
-    void remember(const IconKey& key, Icon icon);  // also ends its back-off
+    // null = not in the cache; the pointer is valid until the cache changes
+    const Icon* find(const IconKey& key);
+    void remember(const IconKey& key, Icon icon);  // also ends the icon's back-off
     void forget(const IconKey& key);
 
     // Back-off: the icon must not be requested before `until`. If the icon already has a longer back-off,
@@ -32,8 +33,8 @@ class IconCache {
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 
-    // Forgets that downloads of icons have failed, so that they are tried again. Call this when something has
-    // changed that may let the downloads succeed.
+    // Removes failed downloads of icons from the cache, so that the icons are requested again. Call this when
+    // a new try may succeed, for example after a new login.
     void forget_failure(const IconKey& key);
     void forget_failures(const std::string& server, Time not_before);
 

@@ -166,7 +166,7 @@ void close_viewer(Windows& windows) {
         if (label.starts_with("icon-viewer")) windows.desktop.change_window(label, {.close = true});
 }
 
-// Closes the icon viewer together with the window that has opened it to choose an icon.
+// If a window has opened the icon viewer to choose an icon, the viewer closes together with that window.
 struct IconChoice {
     Scope::Ending with_asker;
 };
@@ -212,7 +212,7 @@ void add_icons(Program& program) {
                  .background = "#28282e",
                  .adapt = [&windows](WindowRequest& opening, const IpcRequest& request) {
                      auto& choice = windows.of<IconChoice>();
-                     // The icon viewer may have been opened by another window before. It no longer closes
+                     // If another window has opened the icon viewer before, the viewer must no longer close
                      // together with that window.
                      choice.with_asker.withdraw();
                      if (request.flag("select")) {

@@ -65,9 +65,8 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     std::vector<Sibling> places;
     for (std::size_t i = 0; i < found.size(); ++i) {
         auto order = prop_int(*found[i], "channel_order");
-        // Each channel stores the id of the channel directly above it in `channel_order`. The list leaves out
-        // the channel that the form edits (`cid`). So if `cid` is directly above a channel, this uses the id
-        // of the channel above `cid` instead.
+        // `channel_order` is the id of the channel directly above. The list has no entry for the channel that
+        // the user edits (`cid`). So the channel directly below `cid` gets the id of the channel above `cid`.
         places.push_back({prop_int(*found[i], "cid"),
                           order == cid ? prop_int(channel, "channel_order") : order, names[i]});
     }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* unknown = "Unbekannt";
 constexpr std::size_t most_groups = 200, longest_group_name = 100,
-                      most_badges = 100;  // servers can make up any number
+                      most_badges = 100;  // a limit, because a server could send any number of badges
 
 // Reads badges from a text like "…fnm=<id>:<name>:<kind of picture>,…".
 Json read_badges(std::string_view text, const std::string& service) {
@@ -105,7 +105,7 @@ Json client_view(const Session& session, std::int64_t clid, std::int64_t now,
               {"isRecording", is_set(client, "client_is_recording")},
               {"activity", parse_activity_meta(prop_text(client, "client_meta_data"))}};
 
-    // Some servers do not send these properties. The view then has no members for them.
+    // Some servers do not send the following properties. The view then has no members for them.
     if (auto id = integer_of(client, "client_database_id"); id > 0) view["databaseId"] = id;
     if (last_connected > 0) view["lastConnectedAt"] = last_connected;
     if (auto account = forum_account(client); !account.empty()) view["forumAccount"] = account;

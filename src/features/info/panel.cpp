@@ -106,8 +106,8 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 
 void select_node(const Info& info, Tab& tab, std::string node) {
     auto& state = tab.of_login<InfoState>();
-    // Stores which node of the tree the page has selected. The page requests the node's view itself. So this
-    // view counts as already sent, and the page gets no event about it.
+    // Remembers which node the user has selected in the tree, for example a channel. The page requests this
+    // node's data for the info panel by itself. It gets an event only if the data change later.
     state.shown = without_clock(node_view(info, tab, node));
     state.selected = std::move(node);
 }

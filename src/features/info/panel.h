@@ -11,7 +11,7 @@ struct InfoState {
     std::string selected;  // the tree node that the pages' info panel shows
     Json shown;            // the view of the selected node that pages have received last
     Debouncer refreshes;
-    bool is_reading = false;  // the selected channel's description is being read
+    bool is_reading = false;  // true while the request for a changed description waits (debounce)
 
     PropertyMap server;                          // the properties "virtualserver_…" that the server has sent
     std::map<std::int64_t, Json> needed_powers;  // by channel

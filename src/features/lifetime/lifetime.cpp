@@ -34,8 +34,8 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
     bool hidden = starts_hidden(data_dir);
     if (flag_at(payload, "startHidden", hidden) != hidden)
         stored = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
-    // Write the autostart entry even if the setting seems unchanged. The setting is also "off" if the entry
-    // exists but has an outdated path to the program.
+    // Write or delete the autostart entry even if the setting seems unchanged. The setting is also shown as
+    // "off" if there is an entry with an outdated path to the program. That entry must be deleted.
     if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
         if (auto set = set_start_at_login(*enabled); !set) {
             log_warning("[autostart] login item update failed: " + set.error().text);

@@ -13,15 +13,16 @@
 namespace kq {
 namespace {
 
-// Time for pages to store what the user has typed into a field that still has the focus.
+// Before the program ends, pages have this long to store a text that the user has typed into a field which
+// still has the focus.
 constexpr milliseconds patience_with_pages{500};
 
 }  // namespace
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    // The question "Quit?" may be asked because of the user or because of an update. If the user has chosen
-    // to quit, the question stays open even if the update no longer needs it.
+    // An update also asks "Quit?" before it ends the program. If the update no longer needs this, its
+    // question is closed. But if the user has chosen to quit, too, the question stays open.
     is_for_update = for_update && (is_for_update || !asked);
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());
@@ -123,7 +124,7 @@ void Quit::follow_window_event(const WindowEvent& event) {
     if (event.kind != page_loaded && event.kind != page_died) return;
     page_answers = event.kind == page_loaded;
     if (!std::exchange(page_asks, false)) return;
-    asked = false;  // the page that asked the user has crashed or was loaded again
+    asked = false;  // the question "Quit?" is gone, because its page has crashed or was loaded again
     if (!page_answers) request(is_for_update);
 }
 

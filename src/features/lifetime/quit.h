@@ -15,7 +15,8 @@ class Quit {
     void request(bool for_update = false);
     std::function<void()> close_microphone;
     void answer(bool quit);
-    // Call this when an update no longer waits for the program to end. The page then closes its question.
+    // Call this when an update no longer needs the program to end. If the page asks "Quit?" only because of
+    // the update, it closes this question.
     void drop_question_for_update();
     // Remembers whether the page in this window has unsaved data, which would be lost if the window closed
     // now.
@@ -34,7 +35,7 @@ class Quit {
     boost::asio::awaitable<std::vector<std::string>> unsaved_titles();
 
     Windows& windows;
-    std::set<std::string> unsaved_windows;  // the windows in which something would be lost
+    std::set<std::string> unsaved_windows;  // labels of the windows with unsaved data
     Signal let_go;
     bool page_answers = false;
     bool asked = false;

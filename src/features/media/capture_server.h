@@ -19,7 +19,8 @@ class CaptureServer {
   public:
     // Callbacks about the captures. They are called on the server's thread.
     struct Events {
-        std::function<void(std::uint64_t id, std::string_view reason)> ended;  // once for each capture
+        // called once for each capture, when it has ended
+        std::function<void(std::uint64_t id, std::string_view reason)> ended;
         std::function<void(std::uint64_t id, bool hidden)> hidden;
     };
     // Only pages of this origin are served.
@@ -33,8 +34,8 @@ class CaptureServer {
     void end_sound(std::uint64_t id);
     void end(std::uint64_t id, std::string_view reason);  // `reason` is one of `capture_end`
 
-    // Returns the secret address to which one page may send sound, until it closes the connection. `take`
-    // gets pairs of left and right samples, on the server's thread.
+    // Returns a secret address to which one page may send sound. The address is valid for one connection.
+    // `take` is called with the sound, as pairs of left and right samples, on the server's thread.
     using Sound = std::function<void(std::span<const float> pairs)>;
     std::string receive_sound(Sound take);
 
@@ -61,8 +62,8 @@ class CaptureServer {
     RuntimeThread thread{"kq-pictures"};
     Runtime& runtime = thread.runtime;
     std::map<std::uint64_t, Feed> feeds;  // used only on the server's thread
-    // Callbacks for pages that may send sound but have not connected yet. The key is the secret path of the
-    // address to which the page connects.
+    // For each page that may send sound but has not connected yet: the secret path in its address, and the
+    // callback that gets the sound.
     std::map<std::string, Sound> listeners;
     std::optional<LocalServer> server;
 };

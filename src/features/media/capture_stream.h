@@ -31,10 +31,9 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Sends a block of sound: 960 pairs of left and right samples. The block is dropped if the page is too
-    // slow. Until the capture has its first sound, silence is not sent, because it would cost more than
-    // sending an unchanged picture. Later silence is sent, because otherwise the page would play the next
-    // words stretched.
+    // Sends a block of sound: 960 pairs of left and right samples. If the page is too slow, the block is
+    // dropped. Silence at the beginning of the capture is not sent, because it would cost more than sending
+    // an unchanged picture. Later silence is sent: without it, the page would play the next words stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:
@@ -44,10 +43,10 @@ class CaptureStream {
 
     Runtime& runtime;
     Callbacks callbacks;
-    // tasks keep a weak pointer to this, and so notice that the object was deleted
+    // Tasks keep a weak pointer to `self`. If the pointer has expired, this object was deleted.
     std::shared_ptr<CaptureStream*> self;
 
-    PictureWriter writer;  // used only on the capture's thread, like `memory`
+    PictureWriter writer;  // `writer` and `memory` are used only on the capture's thread
     std::string memory;
     Newest<std::string> newest;
 

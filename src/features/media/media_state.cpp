@@ -12,13 +12,14 @@
 namespace kq {
 namespace {
 
-// Limits that no honest server reaches.
+// Limits against malicious servers. Honest servers stay below them.
 constexpr std::size_t most_broadcasts = 500, most_entries = 5000, most_viewers = 20'000, longest_name = 100;
 constexpr std::size_t most_media_lines = 100, most_lines_of_media = 500, longest_media_line = 4000;
-constexpr std::size_t longest_news = 1 << 20;     // the longest notifications contain a session description
-constexpr milliseconds pause_between_lists{100};  // the lists are long when many people send or watch videos
-constexpr milliseconds pause_in_list{200};        // the longest wait for the next entry of a list
-constexpr seconds longest_list{2};                // from the first entry of a list to the last
+constexpr std::size_t longest_news = 1 << 20;  // the longest notifications contain a session description
+// pages get lists at most this often, because lists can be long
+constexpr milliseconds pause_between_lists{100};
+constexpr milliseconds pause_in_list{200};  // the longest wait for the next entry of a list
+constexpr seconds longest_list{2};          // from the first entry of a list to the last
 
 std::optional<std::int64_t> number(const Command& news, const std::string& key) {
     auto found = news.params.find(key);
@@ -42,9 +43,8 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// Returns how many people watch this video of the user, or null if that is unknown. It is unknown until the
-// server has said which stream belongs to the video. It is unknown again if a list from the server did not
-// contain the stream, because the program then no longer knows who watches it.
+// Returns how many people watch this video of the user. Returns null if the number is unknown: the server has
+// not yet said which stream belongs to the video, or a list from the server did not contain the stream.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});
@@ -83,9 +83,9 @@ void forget_ended_streams(Tab& tab) {
     publish_viewers(tab);
 }
 
-// Waits until the server's list is complete. The server does not mark the last entry, so the list counts as
-// complete after a pause or after another notification. Until then pages keep the previous list: in half a
-// list some videos would seem to have ended.
+// Sends the server's list of videos to the pages when it is complete. The server does not mark the last
+// entry, so the list counts as complete after a pause or after another notification. Until then pages keep
+// the previous list: in half a list some videos would seem to have ended.
 Task<> publish_whole_list(std::shared_ptr<Tab> tab) {
     auto& runtime = tab->registry.runtime;
     auto latest = runtime.now() + longest_list;

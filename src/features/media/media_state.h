@@ -39,10 +39,10 @@ struct MediaState {
     Time last_entry;
     std::map<std::int64_t, std::int64_t> client_channels;
     bool has_begun = false;
-    Scope line;  // ends when the connection is lost, or with the login
+    Scope line;  // a lifetime: it ends when the connection is lost or the login ends
 
     Debouncer list_debounce;  // waits for the last entry of the server's list of broadcasts
-    // wait for quick changes, and then send the lists of videos and viewers to the pages
+    // Debouncing: after several quick changes, pages get the lists of videos and viewers only once.
     Debouncer broadcast_debounce, viewer_debounce;
     std::set<std::string> own_streams;  // ids of the user's streams, as the server names them
     // Streams of the user for which the program no longer knows the viewers. A list from the server did not
@@ -52,9 +52,8 @@ struct MediaState {
 
     struct Own {
         std::optional<OwnVideo> running;
-        // A counter that grows whenever the video begins or ends. A task remembers the number and compares it
-        // later. If the number has changed, the task's video has ended, and the task must not change a newer
-        // one.
+        // Increases whenever the video begins or ends. A task remembers the number at its start. If the
+        // number has changed later, the task's video has ended, and the task must not change a newer video.
         std::uint64_t generation = 0;
         void end() {
             running.reset();
@@ -64,7 +63,8 @@ struct MediaState {
     Own own[2];
     Own& of(Video video) { return own[int(video)]; }
 
-    // The window whose page exchanges media with the server, and the broadcasts that it watches: id and kind.
+    // `owner` is the window whose page exchanges videos with the server. `watched` has the broadcasts that
+    // this page receives, as pairs of id and kind.
     std::string owner;
     std::set<std::pair<std::int64_t, std::int64_t>> watched;
 
@@ -92,8 +92,8 @@ Json broadcast_list(Tab& tab);
 // Handles a notification of the server. Call this for every notification, in order: the server's list of
 // videos counts as complete when another notification arrives.
 void follow_media_news(Tab& tab, const Command& news);
-// Sends the list of broadcasts to the pages. Notifications of the server do this by themselves: call it after
-// any other change of the list.
+// Sends the list of broadcasts to the pages. `follow_media_news` does this for changes that the server
+// reports. Call this function after any other change of the list.
 void publish_broadcasts(Tab& tab);
 // Tells the page that sends this video that the video has ended for everybody who watched it. If there is an
 // `error`, the user sees it.

@@ -23,7 +23,8 @@ constexpr int deepest = 24;
 // value is not allowed.
 using Cleaner = std::optional<Json> (*)(const Json& value);
 
-// Like `member`, but also finds a member whose value is null: a message with null must be refused.
+// Finds a member of an object, even if its value is null. `member` does not find null, but a message that
+// contains null must be refused.
 const Json* named(const Json& object, const char* key) {
     auto found = object.find(key);
     return found == object.end() ? nullptr : &*found;

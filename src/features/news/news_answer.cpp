@@ -34,7 +34,7 @@ Result<Json> read_news(const Json& answer) {
     if (!ok || !ok->is_boolean() || !items || !items->is_array()) return invalid;
     if (!*ok) return fail("News-Ticker-API meldete einen Fehler");
 
-    std::multimap<std::pair<double, std::int64_t>, Json> found;  // by "sort_order" and id
+    std::multimap<std::pair<double, std::int64_t>, Json> found;  // the news, sorted by "sort_order" and id
     for (const Json& item : *items) {
         auto place = number_at(item, "sort_order"), number = number_at(item, "id");
         auto text = trimmed_text_at(item, "text");

@@ -36,8 +36,8 @@ class MenuIcons {
     std::map<std::string, std::string> drawn;  // finished icons; "" = the icon cannot be drawn
 };
 
-// Each of these functions draws one icon, and returns a PNG of at most 16 x 16 pixels, or "". Call the first
-// function on the thread pool.
+// Two functions that draw an icon. They return a PNG of at most 16 x 16 pixels, or "" if the icon cannot be
+// drawn. Call `draw_sprite_icon` on the thread pool.
 std::string draw_sprite_icon(std::string_view sprite, std::string_view name);
 Task<std::string> draw_url_icon(Runtime& runtime, Painter& painter, std::string url);
 

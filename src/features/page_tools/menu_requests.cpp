@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds icon_patience(250);  // a menu opens at once, with the icons that are ready
+constexpr milliseconds icon_patience(250);  // after this time a menu opens, even if some icons are not ready
 
 struct MenuReader {
     MenuIcons& icons;

@@ -113,7 +113,8 @@ void PageCommands::tell_listeners(const std::string& event, const Json& payload,
 }
 
 void PageCommands::add_window_commands() {
-    // The commands below change or describe a window: the one that "label" names, else the calling window.
+    // Commands that change or describe a window. The argument "label" names the window. Without this
+    // argument, the command is about the window of the calling page.
     auto target = [](const std::string& window, const Json& arguments) {
         auto label = text_at(arguments, "label");
         return label.empty() ? window : label;
@@ -318,7 +319,7 @@ void PageCommands::add_path_commands() {
     });
 }
 
-// Each window has one page, which fills it and has its label.
+// Commands about the pages in windows. Each window has exactly one page, with the same label as the window.
 void PageCommands::add_page_commands() {
     add("webview|get_all_webviews", [this](auto&, auto&) -> Task<Json> {
         Json list = Json::array();

@@ -18,7 +18,8 @@ class PageObjects {
     using Work = std::function<Task<Json>(const std::string& window, const Json& arguments)>;
     using Tell = std::function<void(std::string window, std::string event, Json payload)>;
 
-    // `tell` sends events to the pages: "menu:chosen" with the entry's id, and "tray:clicked".
+    // `tell` sends events to pages: "menu:chosen" when the user has chosen a menu entry, and "tray:clicked"
+    // when the user has clicked a tray icon.
     PageObjects(Windows& windows, Painter& painter, Tell tell)
         : windows(windows), painter(painter), tell(std::move(tell)) {}
 

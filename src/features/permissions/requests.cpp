@@ -82,7 +82,7 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
 // the groups that the session knows are returned.
 Task<std::vector<GroupRecord>> list_permission_groups(std::shared_ptr<Tab> tab, GroupTarget target,
                                                       bool live) {
-    // loads the names of the permissions for `has_own_permission`
+    // `has_own_permission` needs the names of the permissions, so load them first
     (void)co_await get_permission_catalog(tab);
     auto& state = tab->of_login<PermissionTabState>();
     auto& known = session_groups(tab->session, target);
@@ -339,8 +339,8 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to the request above was also added to `listed_groups`, so clear that list. On a slow line
-    // the answer arrives in parts. The last part alone would look like a new list from which groups are
+    // The answer to the program's own request has also filled `listed_groups`, so clear it. On a slow line
+    // the answer arrives in parts. The last part alone would look like a new list in which groups are
     // missing.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
@@ -411,9 +411,9 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // The window may already be open, and the user may have chosen another group or person in it. It
-         // must still show the requested one. But the window ignores a route (its view and its parameters)
-         // that has not changed. So each request adds a new number to the route.
+         // The window may already be open and show another group or person by now. Then it must show the
+         // requested one again. But a window ignores a route (its view and its parameters) that is the same
+         // as before. So each request adds a new number to the route.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

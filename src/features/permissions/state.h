@@ -27,10 +27,11 @@ struct PermissionTabState {
     // true while the program requests all groups again, because the server's list did not contain a known
     // group
     std::map<GroupTarget, bool> asks_for_groups;
-    // The name and icon of each group that pages know, to notice changes.
+    // The name and icon of each group, as the pages know them. A comparison shows whether they have changed.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;
 
-    // True while `catalog` comes from a file, and the request for this server's own catalog has not ended.
+    // True while `catalog` is the saved list of permissions, which may come from another server. Becomes
+    // false when the request for this server's own list has ended, even if the request has failed.
     bool is_saved_catalog = false;
     SingleFlight<> catalog_requests;
 };

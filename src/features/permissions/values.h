@@ -20,8 +20,8 @@ inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 Result<std::int64_t> require_positive_int(const Json& payload, std::string_view key);
 // Reads the whole number at the beginning of a text, and ignores what follows it.
 std::optional<std::int64_t> parse_wire_int(std::string_view text);
-// Return the first of these properties that the row has. If its value is not a number, `first_int` returns
-// nothing, even if a later property has a number.
+// Return the first of the properties `keys` that the row has. `first_int` looks at no other property: if the
+// value of the first one is no number, it returns nothing.
 std::optional<std::int64_t> first_int(const PropertyMap& row, std::initializer_list<const char*> keys);
 const std::string* first_text(const PropertyMap& row, std::initializer_list<const char*> keys);
 
@@ -53,13 +53,13 @@ Request permission_list_request(const PermissionTarget& target);
 Request build_add_permission_request(const PermissionChange& change);
 Request build_delete_permission_request(const PermissionChange& change);
 
-// If several rows are about the same permission or member, keeps only the first one. Rows that mark the end
-// of a permission group always stay: an empty group has the same row as the group before it, but both groups
-// count.
+// Removes rows that repeat a permission or a member. Rows that mark the end of a permission group always
+// stay, even if two of them are equal: an empty group has the same row as the group before it.
 std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 
-// [{"name", "value", "negated", "skip", "granted"?, "isSet"?}], sorted by name. If a permission has only a
-// grant, its value is 0. "isSet" tells a 0 that somebody has set from a missing value.
+// Returns the permissions, sorted by name: [{"name", "value", "negated", "skip", "granted"?, "isSet"?}]. If a
+// permission has only a grant, "value" is 0. If it has a grant and somebody has set its value to 0, "isSet"
+// is true.
 Json build_permission_values(const std::vector<PropertyMap>& rows);
 
 // Returns the members of a group: {"clientDatabaseId", "uniqueId"?, "nickname"?} for each row that names a

@@ -139,7 +139,7 @@ struct Painter::Process {
     pid_t number = 0;
     std::set<QByteArray> failed;  // hashes of the files that could not be decoded
 
-    // Ends the program. Child processes that are still painting a picture continue.
+    // Ends the painter program. Its child processes that are still painting a picture continue.
     void stop() {
         door.close();
         if (number <= 0) return;
@@ -173,8 +173,8 @@ struct Painter::Process {
         request.size = file.size();
         QCryptographicHash hash(QCryptographicHash::Sha1);
         hash.addData({file.data(), qsizetype(file.size())});
-        // `failed` remembers which files could not be decoded. The key also contains the time limit, because
-        // with more time the same file may succeed.
+        // `failed` has the files that could not be decoded, each with the time limit of that attempt: with
+        // more time the same file may succeed.
         const QByteArray key = hash.result() + char(request.seconds);
         if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
         auto pipe = begin();
@@ -211,8 +211,8 @@ auto Painter::in_turn(PictureSizeClass kind, Priority priority, Function functio
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
-    // Other features request a large picture from `pixels` only if the user has chosen it, for example as
-    // their avatar. So large pictures are decoded before all others.
+    // In this function, a large picture is always one that the user has chosen, for example as their avatar.
+    // So it is decoded before all others.
     auto priority = kind == PictureSizeClass::large ? Priority::first : Priority::none;
     co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;

@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::string_literals;
 
-std::int64_t byte_in(std::string_view bytes, std::size_t at) {  // 0 beyond the end
+std::int64_t byte_in(std::string_view bytes, std::size_t at) {  // 0 if `at` is beyond the end
     return at < bytes.size() ? static_cast<unsigned char>(bytes[at]) : 0;
 }
 // Reads a number in little endian, as GIF, WebP, BMP and ICO write it.
@@ -30,8 +30,9 @@ std::int64_t pixels_of_png(std::string_view png) {
     return std::max(width, height) >> 31 ? 0 : width * height;  // the PNG format allows no larger sides
 }
 
-// A progressive JPEG consists of several scans, usually about ten. Each scan draws the whole picture again,
-// so a file with more scans counts as having more pixels.
+// The number of pixels that a decoder has to draw. A progressive JPEG consists of several scans, usually
+// about ten, and each scan draws the whole picture again. So a file with far more scans counts as having more
+// pixels.
 std::int64_t pixels_of_jpeg(std::string_view jpeg) {
     constexpr int usual_scans = 32;
     std::int64_t pixels = 0, scans = 0;
@@ -74,8 +75,8 @@ std::int64_t pixels_of_ico(std::string_view ico) {
 }
 
 struct Gif {
-    // The number of pixels for which a page reserves memory: the largest size that any part of the GIF asks
-    // for.
+    // A page reserves memory for this number of pixels. It is the size of the area that contains the GIF's
+    // canvas and all its frames.
     std::int64_t pixels = 0;
     int frames = 0;
 };
@@ -111,8 +112,8 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
-// Returns what is left of a JPEG segment without its metadata: only what decoders need, not the data that
-// cameras and editors have added. `part` begins with the segment's length.
+// Removes the metadata from a JPEG segment, such as the data that cameras and editors have added. Returns the
+// rest, which decoders need. `part` begins with the segment's length.
 std::string part_of_picture(int kind, std::string_view part) {
     constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
     using namespace std::string_view_literals;

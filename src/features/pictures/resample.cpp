@@ -54,7 +54,7 @@ QImage resample(const QImage& image, QSize size, const ResampleFilter& filter) {
     QImage result(size, image.format());
     const auto down = shares_of(image.height(), size.height(), filter);
     const auto across = shares_of(image.width(), size.width(), filter);
-    // One row of the picture after scaling its height: it still has the old width.
+    // The picture's height is scaled first, then its width. This is one row between these two steps.
     std::vector<float> row(std::size_t(image.width()) * 4);
     for (int y = 0; y < size.height(); ++y) {
         std::ranges::fill(row, 0.0f);

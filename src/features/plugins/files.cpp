@@ -35,7 +35,7 @@ std::unexpected<Error> file_error(int error, const fs::path& path, std::string t
     return fail(std::string(code) + ": " + text + ", '" + path_for_plugin(path) + "'", code);
 }
 
-// A path that the plugin has named: `shown` is for error messages, `real` is the one to open.
+// A path in a plugin's call: `shown` is the path for error messages, and `real` is the path to open.
 struct Place {
     fs::path shown, real;
 
@@ -43,8 +43,8 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // Plugins need an error code like "EACCES", but `error` has only a text. So this checks whether the
-    // program may access the path `touched`. If not, the plugin gets the code of that refusal, otherwise
+    // Returns the error with a code, because plugins expect one and `error` has only a text. If the program
+    // may not access the path `touched`, this is the system's code for that, like "EACCES". Otherwise it is
     // "EIO".
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
@@ -72,9 +72,9 @@ bool is_clients_own(const fs::path& place, const fs::path& folder) {
     return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
 }
 
-// Returns the path that the plugin wants to change, or an error if the plugin may not change it. Set `entry`
-// to true if the path will be renamed or deleted, and to false if only the file's content will change. With
-// `entry`, a symlink is not followed, and the plugin's own folder is refused.
+// Returns the path that the plugin wants to change, or an error if it may not do that. `entry` is true if the
+// plugin wants to rename or delete the path, and false if it only changes a file's content. If `entry` is
+// true, a symlink is not followed, and the plugin's own folder is refused.
 Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
                         bool entry = false) {
     auto path = TRY(named_path(files, arguments, key));
@@ -182,8 +182,8 @@ std::optional<std::string> from_strict_base64(std::string_view text) {
 
 std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path) {
     if (path_within(files.folder, path)) return real_path_within(files.folder, path);
-    // The user has picked these folders for the plugin. Symlinks in them are the user's own, so they are
-    // followed.
+    // The plugin may also read in folders that the user has picked for it. Symlinks in these folders are the
+    // user's own, so they are followed.
     for (const fs::path& picked : files.picked)
         if (auto place = path_within(picked, path)) return place;
     return {};

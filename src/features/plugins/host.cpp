@@ -44,9 +44,9 @@ Result<Json> call_files(const PluginFiles& files, const std::string& op, const J
     return call_plugin_files(files, op, arguments);
 }
 
-// Whether the arguments of a call are small: few values and short texts. Larger ones would delay the voice,
-// because the call is handled on the thread that also carries the voice. With `takes_scripts`, texts may be
-// long.
+// Whether the arguments of a call are small: few values and short texts. The call is handled on the thread
+// that also carries the voice, so large arguments would delay the voice. If `takes_scripts` is true, texts
+// may be long.
 bool is_light(const Json& value, bool takes_scripts, std::size_t& left) {
     std::size_t weight = 1;
     if (value.is_string() && !takes_scripts) weight += value.get_ref<const std::string&>().size();
@@ -178,7 +178,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     void send(const PagePointer& page, std::string item) {
         page->unsent.push_back(std::move(item));
         if (page->unsent.size() > 1) return;
-        // All items that are added until this task runs are sent in one message.
+        // Batching: all items that are added before this task runs are sent to the page in one message.
         runtime.post([page] {
             std::string message;
             for (auto& text : page->unsent) message.append(message.empty() ? "[" : ",").append(text);
@@ -246,8 +246,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // A file call has to wait while the page has not read the answers to its earlier calls. But it does
-        // not wait if a call blocks the page, because a blocked page cannot read any answers.
+        // If the page reads answers too slowly, its next file call has to wait. But a page that is blocked by
+        // a call cannot read any answers, so its file calls do not wait.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
@@ -397,8 +397,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     }
 
     // Answers a web request from a page that is blocked until it has the answer. Usually the request contains
-    // the page's call. If `call` is empty, the page has already made its call through `BlockingCall`, and
-    // only fetches the answer.
+    // the page's call. But `call` is empty if the page has made its call through `BlockingCall` before, and
+    // now fetches the answer.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())

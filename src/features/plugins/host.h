@@ -56,10 +56,10 @@ class PluginHost {
         // number of their window. Such a request becomes the call "window.ask", and the page waits for the
         // user's answer.
         std::string questions;
-        // Makes a call that blocks the page. This is faster than a web request. Returns "" if the answer is
-        // not there yet. Then the page calls this function again, with an empty text, until it gets the
-        // answer. If the answer is long or takes long, the page gets "later" instead, and loads the answer
-        // from the address "rpc". Called on any thread.
+        // Makes a call for a page that is blocked until it has the answer. This is faster than a web request.
+        // The result "" means that the answer is not ready: the page calls this function again with an empty
+        // text. The result "later" means that the answer is long or takes long: the page loads it from the
+        // address "rpc". Called on any thread.
         std::function<std::string(std::string call)> ask_at_once;
     };
     Result<Opened> open(PluginPage page);

@@ -39,9 +39,9 @@ Result<fs::path> folder_with_manifest(const fs::path& folder) {
 
 // Copies a file, or a folder with all files and folders in it. The copies are writable, even if the originals
 // are not.
-// Each original is opened only once, to avoid a race: another user who may write in the folder could replace
-// the file by a symlink to a private file of the user. `links` is O_NOFOLLOW for an entry that was no symlink
-// when its folder was read. If it is a symlink now, it cannot be opened.
+// Another user may be able to write in the source folder. During the copy, they could replace a file by a
+// symlink to a private file of the user. So each original is opened only once. If an entry was no symlink
+// when its folder was read, `links` is O_NOFOLLOW: then opening fails if the entry is a symlink now.
 Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
     std::error_code error(file < 0 ? errno : 0, std::generic_category());
@@ -108,7 +108,8 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     TRY(make_folder(plugins));
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
-        if (is_within(source, plugins)) return fail("failure.pluginFormat");  // the copy would contain itself
+        // `plugins` lies in `source`: the copy would contain itself
+        if (is_within(source, plugins)) return fail("failure.pluginFormat");
         auto found = TRY(folder_with_manifest(source));
         TRY(read_plugin_manifest(found));  // an invalid manifest is an error before any file is copied
         TRY(copy_files(found, staged->staging));
@@ -128,9 +129,9 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A plugin that works must not be replaced by a version that cannot start.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    // The new version keeps the stored data of the plugin that it replaces. If it replaces none, the folder
-    // `place` may still exist, with stored data but without a manifest. Such a folder does not count as a
-    // plugin, but the new plugin gets its data.
+    // The new version takes over the stored data of the plugin that it replaces. If it replaces none, the
+    // folder `place` may still exist, with stored data but without a manifest. The new plugin takes over
+    // these data, too.
     TRY(copy_stored_data(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);

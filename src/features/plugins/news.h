@@ -22,7 +22,8 @@ struct TabSnapshot {
     std::map<std::int64_t, std::string> talking;  // client id to nickname
     bool operator==(const TabSnapshot&) const = default;
 };
-// Brings `last` up to date with the active tab. Returns the kind and the content of an event for each change.
+// Compares the active tab with `last`, and then updates `last`. Returns an event for each change, as a pair
+// of the event's kind and its content.
 std::vector<std::pair<std::string, Json>> take_news(TabSnapshot& last, const Tab* active);
 
 }  // namespace kq

@@ -116,7 +116,7 @@ void Plugins::serve(std::string op, Handler handler) {
 }
 
 // Limits how much time a plugin's calls take on the runtime thread, which also carries the voice. The longer
-// a call has taken, the longer the plugin's next call has to wait. The time is measured by a task that runs
+// a call has taken, the longer the plugin's next call has to wait. The posted task measures the time: it runs
 // after the call, when the other tasks of the thread have had their turn.
 boost::asio::awaitable<void> Plugins::limit_thread_time(Pointer plugin) {
     auto& runtime = needs.runtime;
@@ -350,7 +350,7 @@ Task<> Plugins::watch(Pointer plugin) {
 // Ends the plugin and deletes what its pages have stored, as browsers do when the disk is full.
 Task<> Plugins::end_for_full_disk(Pointer plugin) {
     set_stage(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
-    auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again until this turn ends
+    auto turn = co_await changes.take(needs.runtime);  // a lock: no plugin can start until `turn` ends
     co_await needs.desktop.window_labels();            // waits until the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         delete_browser_data(folders);

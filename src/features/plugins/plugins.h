@@ -37,9 +37,10 @@ struct RunningPlugin {
     // if `unwanted_until` forbids new windows.
     Time wanted_until{};
     bool wants_number_pad = false;  // it wants keys of the number pad: the user has to be asked
-    std::string mistake;            // the first error that its script did not catch: parts of it may not work
+    std::string mistake;  // the first uncaught error of its script: parts of the plugin may not work
 
-    Result<> still_runs() const;  // fails once the plugin is over: check it after each wait in a call
+    // an error if the plugin has ended: check this after each `co_await` in a call
+    Result<> still_runs() const;
 
     // Data that a feature stores about this plugin: one object for each type.
     template <class State>
@@ -96,7 +97,7 @@ class Plugins {
     // Starts the plugin and waits until it runs. A plugin that runs already is not started twice. Fails if
     // the user switches the plugin off before it has started.
     Task<> start(InstalledPlugin installed);
-    // Loads all plugins at the same time, but starts their scripts in this order.
+    // Loads all plugins at the same time, but starts their scripts in the order of `installed`.
     void start_all(std::vector<InstalledPlugin> installed);
     boost::asio::awaitable<void> stop(std::string id);  // a plugin that is still starting is ended at once
     void stop_all();                                    // call it when the program ends
@@ -118,8 +119,8 @@ class Plugins {
 
     const Needs needs;
     std::function<void()> changed = [] {};  // called when the state or the error of a plugin has changed
-    // A lock for the plugins' folders. Take a turn before you change anything in them: no plugin starts until
-    // the turn ends.
+    // A lock for the plugins' folders. Take it before you change anything in them. While it is taken, no
+    // plugin starts.
     Semaphore changes{1};
 
   private:

@@ -11,8 +11,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_shortcuts = 100, longest_accelerator = 100;
-// Changes are collected for this time (debounce): after each change the desktop may register all shortcuts
-// anew, even the push-to-talk key.
+// Debouncing: changes of shortcuts are collected for this time. After each change the desktop may register
+// all shortcuts anew, even the push-to-talk key.
 constexpr milliseconds pause{50};
 constexpr seconds time_for_window{2};  // a plugin may open a window this long after its shortcut was pressed
 
@@ -132,9 +132,9 @@ bool asks_for_plugin(std::string_view accelerator) {
     auto is_enough = [](KeyCode code) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
-    // An ordinary key only proves that the user means the plugin if they press it together with Meta or with
-    // Ctrl+Alt. While they write, users press Ctrl or Alt with many keys, and they change the keyboard layout
-    // with Meta and the space bar.
+    // An ordinary key only counts together with Meta or with Ctrl+Alt. Other combinations do not prove that
+    // the user means the plugin: users press Ctrl or Alt with many keys while they write, and change the
+    // keyboard layout with Meta and the space bar.
     auto is_key = [](KeyCode code) {
         return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code) && code != 0x20;
     };

@@ -38,8 +38,9 @@ struct OwnWindows {
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
     // After the user has closed several windows of the plugin, each press of the plugin's shortcut allows
-    // only one new window. `answer` is the number of that window. `answered` tells which press has allowed
-    // it: each press sets `RunningPlugin::wanted_until`, and `answered` is a copy of that value.
+    // only one new window. `answer` is the number of that window. `answered` is the value of
+    // `RunningPlugin::wanted_until` when the window was allowed. Each press changes that value, so a
+    // different value means a new press.
     Time answered{};
     Number answer = 0;
 };

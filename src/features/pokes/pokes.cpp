@@ -50,10 +50,11 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     co_return Result<>();
 }
 
-// Where the poke window appears. Usually this is the lower right corner of the screen, where it covers
-// neither a dialog of the main window nor the close button of a maximised window. But if the main window has
-// the focus and reaches into this corner, the poke window would cover the button beside the text that the
-// user is typing. Then it appears at the main window's right edge, below the title and the tabs.
+// Returns the place where the poke window appears. Usually this is the lower right corner of the screen,
+// where the window covers neither a dialog of the main window nor the close button of a maximised window.
+// If the main window has the focus and reaches into this corner, the user may be typing there, and the poke
+// window would cover the button beside the text. Then it appears at the main window's right edge, below the
+// title and the tabs.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
     // a visible poke window stays in place, because the user may have moved it

@@ -13,8 +13,9 @@ constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
 constexpr std::uint64_t largest_import = 4 << 20;  // limited because the main window loads all bookmarks
 
-// Removes the user's answers to questions while connecting, so that the questions are asked again each time.
-// An imported file must not be able to say that the user accepts a changed key of the server.
+// While the program connects, it may ask the user questions, for example whether they accept a changed key of
+// the server. This removes stored answers from a bookmark, so that the user is asked each time. An imported
+// file must not be able to answer for the user.
 void without_answers(Json& bookmark) {
     for (auto key :
          {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying", "keepsActiveIdentity", "cameAs"})

@@ -31,7 +31,7 @@ Result<Json> import_identity_file(const fs::path& data_dir, const fs::path& file
 Result<> export_identity_file(const fs::path& data_dir, std::string_view id, const fs::path& file);
 
 namespace failure {
-constexpr std::string_view identity = "identity";  // the identity has no usable key
+constexpr std::string_view identity = "identity";  // error kind: the identity has no usable key
 // The kind of the error if an identity no longer exists. Pages then ask the user whether to use another
 // identity.
 constexpr std::string_view identity_gone = "identity-gone";

@@ -36,7 +36,8 @@ struct RedactionRules {
     Rule host_key{R"re((?i)\b(host|hostname|address|addr|server|serverAddress|remote))re"
                   R"re((?:=(['"]?)([^\s'",;)}\]]+)\2|:\s*(['"])([^'"]+)\4))re"};
     Rule placeholder_value{R"((?i)^(?:\?|\d+|unknown|undefined|null|none)$)"};
-    // Secrets like passwords, also as "server_password=", and as "password": "..." in JSON.
+    // Finds secrets like passwords in a log, also after "server_password=", and in JSON like "password":
+    // "...".
     Rule secret_value{
         R"re((?i)(?<![\w-])([\w-]*(?:password|passwd|pwd|cpw|token|secret|api_?key|privilege_?key|)re"
         R"re(private_?key|channelkey))(?:(=)(?:)re" QUOTED R"re(|[^\s&'",;)]*)|(["']?\s*:\s*)(?:)re" QUOTED

@@ -48,8 +48,9 @@ class RememberedRequests {
     // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
     Semaphore opening{1};
 
-    // Stores the request that has opened a tab. It is kept for a while after the tab is closed: a dialog may
-    // still ask the user for a password, and then connect again with this request.
+    // Stores the request that has opened a tab. The request is kept for a while after the tab is closed,
+    // because a dialog may still ask the user for a password. The dialog then uses the request to connect
+    // again.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload,
                   const ConnectOptions& options) {
         constexpr std::uint64_t connections_until_forgotten = 16;
@@ -100,8 +101,8 @@ class RememberedRequests {
 
   private:
     // Returns the request that opened the tab, but with the user's present nickname and server password. If
-    // the user has changed their nickname since, "cameAs" is the old one. Pages need it to find the favourite
-    // that belongs to the tab, because the favourite may still contain the old nickname.
+    // the user has changed their nickname since then, "cameAs" has the old one. The favourite for this tab
+    // may still contain the old nickname, and pages find the favourite by it.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;
@@ -126,9 +127,9 @@ class RememberedRequests {
     std::uint64_t count = 0;
 };
 
-// Waits until the tab is connected or its first attempt has failed, and returns the result. After a failure
-// the tab retries by itself. Once the server has accepted the login, the timeout is longer, because the lists
-// of thousands of people take long on a slow line.
+// Waits until the tab is connected or its first attempt to connect has failed, and returns the result. After
+// a failure the tab tries again by itself. The timeout is longer once the server has accepted the login: on a
+// slow line, the lists of thousands of people take long.
 Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
     Signal change(tabs.runtime);
     Scope here;

@@ -25,8 +25,8 @@ std::vector<bool> which_have_identity(const fs::path& data_dir, const Json& favo
     return all;
 }
 
-// Whether a tab is already connected to the favourite. This happens after a crash: then favourites connect
-// only when the user allows it, and the user may have connected to one of them by hand before.
+// Whether a tab is already connected to the favourite. After a crash, favourites connect only when the user
+// allows it. Until then, the user may have connected to a favourite by hand.
 bool is_there(const TabRegistry& registry, const Json& favourite, const std::string& active_identity) {
     auto identity = text_at(favourite, "identityId");
     if (identity.empty()) identity = active_identity;
@@ -65,8 +65,8 @@ Task<> restore_local_audio(Windows& windows, const Json& view) {
 }
 
 // This file exists while favourites connect. If it still exists at the next start, a favourite may have
-// crashed the program. Then the favourites wait for the user. Otherwise the program would crash at each
-// start, before it shows a window.
+// crashed the program. Then the program connects to no favourite until the user allows it. Otherwise it would
+// crash at each start, before it shows a window.
 fs::path connecting_mark(const Windows& windows) {
     return windows.data_dir / "connecting-favorites";
 }

@@ -20,7 +20,7 @@ inline constexpr std::size_t most_sounds = 500;
 struct PackSettings {
     std::string name = "Imported Soundpack";
     std::optional<std::string> author, version;
-    SoundFiles files;  // includes sounds that are found only by their file names
+    SoundFiles files;  // also sounds that `settings.ini` does not list, found by their file names
 };
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder);
 

@@ -118,8 +118,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     // Reads only one sound at a time. Some sounds take seconds to read, and a busy server causes many events.
     // Without this limit, many sounds could be read at the same time.
     auto reading = std::make_shared<Semaphore>(1);
-    // Some announcements must be played at once. If several of them wait until their sounds are read, only
-    // the newest one is played. This is its number.
+    // Counts the announcements that must be played at once. If several of them wait until their sounds are
+    // read, only the newest one is played: the one with the highest number.
     auto newest = std::make_shared<std::uint64_t>(0);
     router.add(
         "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {

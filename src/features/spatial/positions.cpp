@@ -95,7 +95,7 @@ bool Positions::change(const Json& request, const std::string& connection_id) {
     return remembered != before || (request.is_object() && request.contains("enabled"));
 }
 
-// Stores the places that the page has given to people. With `seed`, these places are only suggestions: people
+// Stores the places of people that a page has sent. With `seed`, these places are only default values: people
 // who already have a place keep it, and new people get the last known place of their nickname, if there is
 // one.
 void Positions::merge(const Json& entries, bool seed) {

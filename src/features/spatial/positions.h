@@ -9,9 +9,9 @@
 
 namespace kq {
 
-// Where the user has placed the people of one server around themselves. The user is at (0, 0) and looks
-// towards negative uiZ; positive uiX is to their right. Places are remembered by nickname, in
-// "spatial-3d.json".
+// Where the user has placed the people of one server around themselves. The coordinates of a place are `uiX`
+// and `uiZ`. The user is at (0, 0) and looks towards negative `uiZ`. Positive `uiX` is to their right. Places
+// are remembered by nickname, in "spatial-3d.json".
 class Positions {
   public:
     explicit Positions(const Json& file);  // null = no places are stored

@@ -76,7 +76,7 @@ Scene::Scene(TabRegistry& tabs_, std::function<void()> changed_)
 
 void Scene::lead(const Scope& plugin, const std::string& name) {
     if (!leaders.of(plugin)) leaders.set(plugin, name);
-    is_on = is_led();  // false if this plugin has just ended and no other plugin controls the scene
+    is_on = is_led();  // false if the plugin has ended meanwhile and no other plugin controls the scene
     changed();
 }
 

@@ -10,7 +10,7 @@
 
 namespace kq {
 
-// Where a person is in a plugin's world, for example in a game. The height has no effect on the sound.
+// The position of a person in a plugin's scene, for example in a game. The height has no effect on the sound.
 struct Pose {
     double x = 0, y = 0, z = 0;
     double yaw = 0;                // in degrees: 0 looks towards positive z, 90 towards positive x
@@ -21,11 +21,10 @@ struct Pose {
 Pose read_pose(const Json& pose);
 double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as without the scene
 
-// Plugins can place the user and other people in a scene, for example as in a game. All plugins share one
-// scene, and the places from a plugin disappear when it ends. The places have an effect from when a plugin
-// calls `lead` until a plugin calls `leave`, or until the last leading plugin ends. During this time, near
-// people are louder than distant ones. On the server that hears the user, people are silent until a plugin
-// has placed them.
+// A plugin can tell where the user and other people are in a scene, for example in a game. Then near people
+// are louder than distant ones. On the server that hears the user, people without a place are silent.
+// This begins when a plugin calls `lead`. It ends when a plugin calls `leave`, or when the last leading
+// plugin ends. All plugins share one scene. The places from a plugin disappear when it ends.
 class Scene {
   public:
     // `changed` is called whenever the result of `state` may have changed.
@@ -42,9 +41,9 @@ class Scene {
     void ignore_until_placed(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
-    // Returns the server whose people are in the scene: the one that hears the user's microphone. If no
-    // server hears it, this is the active tab's server. But if no plugin has placed people there, it is
-    // another server on which plugins have placed people, if there is one.
+    // Returns the server whose people are in the scene. This is the server that hears the user's microphone.
+    // If no server hears the user, it is the active tab's server. But if plugins have placed nobody there, it
+    // is another server on which they have placed people, if there is one.
     std::shared_ptr<Tab> server_of_scene() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages

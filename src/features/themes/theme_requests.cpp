@@ -31,7 +31,7 @@ struct ThemeService {
     const fs::path data;
     const Themes themes{data};
     std::mutex telling = {};  // keeps events in order, so that the last event names the active theme
-    // `chosen`: when the theme was last changed. `died`: when a window has last crashed after that.
+    // When the theme was last changed (`chosen`), and when a window has last crashed since then (`died`).
     std::optional<Time> chosen = {}, died = {};
 
     // Runs a function that may change the active theme, and tells all pages. The function gets its own

@@ -182,7 +182,7 @@ async function missingImport(address, importer = '', seen = new Set()) {
   seen.add(address);
   const response = await fetch(address);
   if (!response.ok) return cannotFind(nameOf(address), importer);
-  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // removed, because they may contain old imports
+  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // removed, because comments may contain old imports
   const code = (await response.text()).replace(comments, '');
   for (const [, name] of code.matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
     const isPackage = name.startsWith('node:') || !/^\.{0,2}\/|:/.test(name);

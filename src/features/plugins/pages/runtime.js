@@ -90,7 +90,7 @@
 
   function send() {
     isSending = false;
-    if (socket.readyState !== 1) return; // `onopen` sends the calls
+    if (socket.readyState !== 1) return; // not connected: `onopen` sends the calls later
     const texts = unsent;
     unsent = [];
     while (texts.length > 0) {
@@ -111,7 +111,7 @@
       waiting.set(id, { op, resolve, reject });
       if (isSending) return;
       isSending = true;
-      queueMicrotask(send); // sends all calls of this moment together
+      queueMicrotask(send); // calls that follow each other directly are sent together
     });
   }
 

@@ -225,7 +225,8 @@ class ReadStream extends EventEmitter {
     Object.assign(this, {
       path: pathOf(path),
       encoding: encodingOf(options),
-      part: { start: options?.start ?? 0, end: options?.end ?? Infinity }, // `end` is the last byte
+      // `end` is the position of the last byte
+      part: { start: options?.start ?? 0, end: options?.end ?? Infinity },
       readable: true,
       hasFlowed: false,
     });
