@@ -41,9 +41,9 @@ using OpenLink = std::function<void(std::string window, std::string address)>;
 // page. The page can do only what its world allows.
 struct PageWorld {
     std::string name;  // for the log and for functions that handle requests; like "plugin demo"
-    // The web origin of the pages that have these rights, like "http://demo.localhost:8123". While a window
-    // shows a page from another origin, that page cannot send requests or receive events. Empty = pages from
-    // anywhere, which cannot send requests or receive events at all.
+    // The web origin for which these rights are valid, like "http://demo.localhost:8123". While a window
+    // shows a page from another origin, that page cannot send requests or receive events. Empty = the window
+    // may show pages from anywhere, and none of them can send requests or receive events.
     std::string origin;
     // The folder in which the browser stores the data of these pages, like cookies. Several `PageWorld`s may
     // use the same folder. Empty = the data are only kept in memory.
@@ -52,9 +52,9 @@ struct PageWorld {
     // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
     // Demo". Empty = the page must not open such dialogs.
     std::string file_dialog_title;
-    // If a page starts a download, a dialog asks the user where to save the file. This function is called
-    // before that dialog opens, and waits until the dialog may take the keyboard focus. Not set = the dialog
-    // opens at once. Runs on the runtime thread.
+    // When a page starts a download, a dialog asks the user where to save the file. This function is called
+    // first, and the dialog opens when its task has finished. The task waits while no dialog may take the
+    // keyboard focus. Not set = the dialog opens at once. Runs on the runtime thread.
     std::function<boost::asio::awaitable<void>()> wait_for_dialog;
     // The icon for the windows and dialogs of these pages, like "/brand/plugin-128.png". With this icon, the
     // desktop shows them as windows of another program. So a plugin cannot use a window title to pretend that
@@ -107,8 +107,8 @@ inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
 }
 
 // Whether these are the rights of the program's own pages, and not those of a plugin or a web page. The
-// program trusts its own pages: if one of them has to wait because the whole browser is blocked, it searches
-// only among the others for the cause.
+// program trusts its own pages. For example, if one page blocks the whole browser, the program looks for this
+// page only among the others.
 inline bool is_ours(const PageWorld& world) {
     return world.origin == own_origin;
 }

@@ -51,8 +51,8 @@ class Router {
     // If a page's request does not name a tab, the request is about the tab to which the page's window
     // belongs. `look_up` returns the id of that tab.
     void set_window_connection(std::function<std::string(const std::string& window)> look_up);
-    // Sets the function that finds `IpcRequest::page`: the scope that ends when the page in this window is
-    // closed or reloaded.
+    // Sets the function that returns the scope of the page in this window. The scope ends when the page is
+    // closed or reloaded. Request handlers get it as `IpcRequest::page`.
     void set_page_scope(std::function<Scope(const std::string& window)> look_up);
 
     // Adds the provider for a URL scheme such as "fnm-soundpack". Each scheme can be added only once, and

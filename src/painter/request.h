@@ -28,6 +28,8 @@ struct PaintAnswer {
 
 // sent to the main program when the process for a picture has started
 inline constexpr char paint_begins = 1;
-inline constexpr int paint_patience = 5;  // how many seconds a picture may wait for a free CPU
+// how many seconds a picture may take in addition to its limit for CPU time, because its process may have to
+// wait for a free CPU
+inline constexpr int paint_patience = 5;
 
 }  // namespace kq

@@ -70,8 +70,8 @@ class AudioSystem {
   public:
     virtual ~AudioSystem() = default;
     virtual AudioDevices devices() = 0;
-    // `changed` is called whenever the result of `devices` changes, on a thread that must not wait. An empty
-    // function ends these calls.
+    // `changed` is called whenever the result of `devices` changes. It runs on a thread that must not wait.
+    // To end these calls, pass an empty function.
     virtual void follow_devices(std::function<void()> changed) = 0;
     virtual Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
                                                             StreamLost lost) = 0;

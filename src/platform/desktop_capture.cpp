@@ -268,8 +268,8 @@ class DesktopCapture : public Capture {
     static void format_chosen(void* data, std::uint32_t id, const spa_pod* param) {
         auto& self = *static_cast<DesktopCapture*>(data);
         if (id != SPA_PARAM_Format) return;
-        // If the captured screen or window no longer exists, newer versions of PipeWire only report that
-        // there is no picture format. But they report the same for a moment before each change of the
+        // If `param` is null, PipeWire reports that there is no picture format. Newer versions do this if the
+        // captured screen or window no longer exists, but also for a moment before each change of the
         // picture's size. So the capture ends only if no new format arrives within `patience_without_source`.
         self.closed_at = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
         if (!param) return;
@@ -369,8 +369,8 @@ class DesktopCapture : public Capture {
     spa_video_info_raw format{};
     pw_buffer* newest = nullptr;
     bool has_begun = false;
-    // Set while PipeWire reports no picture format. If no new format arrives before this time, the capture
-    // ends.
+    // The time when the capture ends, unless PipeWire reports a new picture format before. Only set while
+    // PipeWire reports that there is no format.
     std::optional<Clock::time_point> closed_at;
     std::optional<CaptureEnd> end;
 

@@ -278,10 +278,11 @@ class DesktopKeyboard : public Keyboard {
     }
 
     // Call this when the desktop will not report the release of the pressed keys. They then count as
-    // released. But the user may still hold a whisper key. If the program only ended the whisper, the whole
-    // channel would hear the rest of it. So the microphone must be muted. For that, this function first
-    // reports that no shortcut has any keys, and then the real keys again. From this, the program sees that
-    // it has lost track of the whisper key, and mutes the microphone.
+    // released.
+    // If one of them is a whisper key, the microphone must be muted, because the user may still hold the key
+    // and speak. If the program only ended the whisper, the whole channel would hear the rest of it. The
+    // program mutes the microphone if all shortcuts lose their keys during a whisper. So this function first
+    // reports that no shortcut has any keys, and then the real keys again.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;
@@ -491,18 +492,19 @@ class DesktopKeyboard : public Keyboard {
     std::uint32_t version = 0;  // version of the portal; 0 = no portal
     bool is_asking = false;     // the program has asked for the portal's version and has no answer yet
     std::string session, request;
-    // A timeout for `ListShortcuts`, the request for the shortcuts that the desktop already knows. If there
-    // is no answer by this time, the program registers all shortcuts. `never` = no such request is waiting
-    // for an answer.
+    // The program asks the desktop with `ListShortcuts` which shortcuts it already knows. If there is no
+    // answer by this time, the program registers all shortcuts. `never` = the program is not waiting for this
+    // answer.
     std::uint64_t list_due = never;
     int requests = 0;
     std::vector<Shortcut> offered;  // the shortcuts that the program has last sent to the desktop
     std::set<std::string> lost_services;
-    // When the program last restarted each backend of the portal. This prevents a second restart within a
-    // minute.
+    // For each backend of the portal: when the program last restarted it. The program does not restart a
+    // backend twice within a minute.
     std::map<std::string, std::chrono::steady_clock::time_point> started_again;
     bool begins_anew = false;  // `run` must open a new D-Bus connection
-    bool is_unknown = false;   // the portal has refused the program, since it is not registered
+    // the desktop's portal has refused this program, because it is not registered with the desktop
+    bool is_unknown = false;
     DesktopShortcuts state;
 
     std::mutex lock;

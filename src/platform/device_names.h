@@ -13,7 +13,8 @@ namespace kq {
 // user has chosen.
 class DeviceNames {
   public:
-    std::map<std::string, std::string> owners;  // device ids by name: which device had this name last
+    // for each name, the id of the device that has this name or had it last
+    std::map<std::string, std::string> owners;
 
     // Makes the names of all devices unique. A `Device` has an `id` that never changes and a `name` that
     // users see. Call this whenever the list of devices may have changed.

@@ -22,9 +22,10 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples in 20 ms of stereo sound
 constexpr auto block_time = 20ms;
-// Each program has a buffer for its sound. It begins to play when the buffer contains `reserve` samples, so
-// that there is no gap if the next sound arrives a little late. `most_kept` is the largest size of the
-// buffer. It is much larger, because some programs send their sound seconds before it is heard.
+// The recorded sound of each program goes into a buffer. It is used only when the buffer contains `reserve`
+// samples, so that there is no gap if the next sound arrives a little late. `most_kept` is the largest size
+// of the buffer. It is much larger than `reserve`, because some programs send their sound seconds before it
+// is heard.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
@@ -122,8 +123,8 @@ class ProgramRecordings : public ProgramSound {
             if (!plays) return surplus.begin_again();
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] += kept[i];
             drop(mixed.size());
-            // The other program's clock may run faster than ours, so sound piles up in the buffer. Drop what
-            // is too much.
+            // The other program's clock may run faster than ours. Then more sound goes into the buffer than
+            // we take out. So drop what is too much.
             drop(surplus.after_turn(kept.size()));
         }
         void drop(std::size_t samples) {
@@ -207,8 +208,9 @@ class ProgramRecordings : public ProgramSound {
     }
 
     void found(const pa_sink_input_info& info) {
-        // A stream without a client belongs to the sound server itself, which plays the sound of other
-        // programs on it. That sound is already recorded from the programs' own streams, so skip this one.
+        // A stream without a client belongs to the sound server itself, which uses it to pass on the sound of
+        // other programs. That sound is already recorded from the programs' own streams, so ignore this
+        // stream.
         if (info.client == PA_INVALID_INDEX) return;
         auto process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
         if (process && is_ours(parse_integer(process).value_or(0))) return;
@@ -252,7 +254,8 @@ class ProgramRecordings : public ProgramSound {
 
     void send_blocks() {
         auto now = Clock::now();
-        if (now - next_block > 1s) next_block = now;  // the computer has slept, so skip that time
+        // the computer has slept, so send no blocks for that time
+        if (now - next_block > 1s) next_block = now;
         for (; next_block <= now; next_block += block_time) {
             std::vector<float> mixed(block);
             for (auto& [index, program] : programs) program->mix_into(mixed);

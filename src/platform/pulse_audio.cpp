@@ -12,17 +12,19 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t sample_rate = 48000;  // the sound server converts other rates, better than we would
-constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the sound server chooses the size
+// if a buffer has this size, the sound server chooses the real size
+constexpr auto any = std::uint32_t(-1);
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 
-// The size of the playback buffer. With a small buffer, speech is played with little delay, but the buffer
-// runs empty if the computer is too slow to fill it. Each time that happens, it grows by `buffer_step`. If it
-// has not happened for the time `calm`, the buffer shrinks by one step when the next word begins.
-// With `smallest_buffer`, the sound server passes sound to the device every 512 samples (11 ms). If it did so
-// more often, every program with sound would have to wake up more often. Whenever one of them is late, a
-// piece of a word is lost.
+// The size of the playback buffer. It is small at first, so that speech is played with little delay. But if
+// the computer is too slow to fill a small buffer in time, the buffer runs empty. Each time that happens, it
+// grows by `buffer_step`. If it has not happened for the time `calm`, the buffer shrinks by one step when the
+// next word begins.
+// With `smallest_buffer`, the sound server passes sound to the device every 512 samples (11 ms). With a
+// smaller buffer it would do so more often, and every program with sound would have to wake up more often.
+// Whenever one of them is late, a piece of a word is lost.
 // PipeWire calculates this period as (buffer - 2 * portion) / 2, here (32 - 2 * 5) / 2 = 11 ms, and rounds it
 // down to a power of two in samples.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
@@ -36,8 +38,9 @@ constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t pause_portion = 3 * speech_portion;
 
 // While only silence is played, the playback buffer holds about a second of it, so that the processor can
-// sleep. It has two portions of half a second, and 43 ms more. With these 43 ms, the sound server passes
-// sound to the device every 1024 samples. Without them, it would do so as often as possible.
+// sleep. The buffer has the size of two portions of half a second, plus 43 ms. Because of these 43 ms, the
+// sound server passes sound to the device only every 1024 samples. Without them, it would do so as often as
+// possible.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -68,8 +71,8 @@ struct Device {
 struct DeviceList {
     std::vector<Device> inputs, outputs;
     std::string default_input, default_output;  // device ids
-    // Usually the default input is a microphone, and this is not set. But the default input can also be a
-    // monitor, which records the sound of a loudspeaker. Then this is the index of the monitor.
+    // The default input can be a monitor: a device that records the sound of a loudspeaker. Then this is the
+    // monitor's index. Usually the default input is a microphone, and this is not set.
     std::uint32_t default_speaker = PA_INVALID_INDEX;
 };
 
@@ -119,7 +122,7 @@ class Lock {
 
 class PulseStream;
 
-// All open streams. They call `look_at_devices` when the list of devices must be read again.
+// What all open streams share. A stream calls `look_at_devices` when the list of devices must be read again.
 struct OpenStreams {
     std::vector<PulseStream*> all;
     std::function<void()> look_at_devices;
@@ -128,10 +131,10 @@ struct OpenStreams {
     bool tells_starts = false;
 };
 
-// When a device is unplugged, the server moves its streams to another one. If there is no second microphone,
-// a recording may then get the sound of a loudspeaker, with the voices of all other users. So a stream only
-// records from the requested device, from another microphone, or from a device that the user has chosen in
-// the system's mixer.
+// A stream that plays or records sound. If its device is unplugged, the server moves the stream to another
+// device. If there is no second microphone, a recording may then get the sound of a loudspeaker, with the
+// voices of all other users. So a recording only uses the requested device, another microphone, or a device
+// that the user has chosen in the system's mixer.
 class PulseStream : public AudioStream {
   public:
     PulseStream(pa_threaded_mainloop* loop_, OpenStreams& streams_, pa_stream* stream_, AudioFormat format,
@@ -177,9 +180,9 @@ class PulseStream : public AudioStream {
         return state() == PA_STREAM_READY && !has_stopped;
     }
 
-    // The playback buffer contains about a second of silence. This function deletes the silence, so that the
-    // next word is played without delay. It shrinks the buffer first. Otherwise the server would fill the
-    // large buffer with silence again.
+    // Call this when there is new sound after a silence. The playback buffer still contains about a second of
+    // silence. This function deletes it, so that the new sound is played without delay. Before that, it
+    // shrinks the buffer. Otherwise the server would fill the large buffer with silence again.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;
@@ -243,10 +246,11 @@ class PulseStream : public AudioStream {
         if (device == index) device = PA_INVALID_INDEX;
     }
 
-    // Call this when the server has moved the stream to another device. If the user has done that in the
-    // mixer, the stream stays on the new device. Otherwise it counts as lost. A recording also counts as lost
-    // if the server has moved it to a device that records a loudspeaker, because nobody wants to transmit
-    // that sound. `devices` are all devices of the same kind.
+    // Call this when the server has moved the stream to another device. `devices` are all devices of the same
+    // kind.
+    // If the user has moved the stream in the system's mixer, it stays on the new device. Otherwise it counts
+    // as lost. A recording also counts as lost if its new device records a loudspeaker, because nobody wants
+    // to transmit that sound.
     void follow_move(const std::vector<Device>& devices, std::uint32_t default_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
@@ -388,8 +392,9 @@ class PulseStream : public AudioStream {
 
     void read() {
         recorded_at = pa_rtclock_now();
-        // The recording was paused and resumed to repair it. If sound arrives more than 100 ms after that,
-        // the recording works again. Earlier sound proves nothing, because it was recorded before the pause.
+        // The recording was paused and resumed to repair it. Sound that arrives within the next 100 ms proves
+        // nothing, because it may have been recorded before the pause. But if sound arrives later, the
+        // recording works again.
         if (paused_at && recorded_at > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
@@ -416,7 +421,7 @@ class PulseStream : public AudioStream {
     pa_usec_t buffer_time = smallest_buffer;
     pa_usec_t dry_at = 0;  // when the buffer last ran empty because it was too small
     bool started = false;
-    pa_usec_t settled_at = 0;  // if the buffer runs empty before this time, it does not grow
+    pa_usec_t settled_at = 0;  // until this time, the buffer does not grow when it runs empty
     bool resting = false, sleeps = false;
     pa_usec_t resting_since = 0;            // since when the loudspeaker has played only silence
     pa_operation* shrinking = nullptr;      // the request that shrinks the buffer after `wake`
@@ -515,8 +520,8 @@ class PulseAudio : public AudioSystem {
 
     Result<std::unique_ptr<AudioStream>> open(const std::string& name, std::vector<Device> DeviceList::* side,
                                               StreamLost lost, auto connect_stream) {
-        // The stream is declared before the lock. So when this function fails, the lock is released first,
-        // and then the stream is destroyed.
+        // Declare the stream before the lock. Variables are destroyed in reverse order, so if this function
+        // fails, the lock is released before the stream is destroyed.
         std::unique_ptr<PulseStream> stream;
         Lock lock(loop);
         const Device* device = known ? find_by(*known.*side, &Device::name, name) : nullptr;
@@ -646,8 +651,8 @@ class PulseAudio : public AudioSystem {
             this));
     }
 
-    // Asks the server for its default devices, its loudspeakers and its microphones. The answers arrive in
-    // this order.
+    // Asks the server for three things: its default devices, its loudspeakers and its microphones. The
+    // answers arrive in this order, so the list of devices is complete after the last microphone.
     void look_at_devices() {
         if (std::exchange(looking, true)) {
             look_again = true;
@@ -715,7 +720,8 @@ class PulseAudio : public AudioSystem {
     pa_context* context = nullptr;
     pa_time_event* retry = nullptr;
     OpenStreams streams{{}, [this] { look_at_devices(); }};
-    // nullopt until the server's first answer, or until it is clear that there is no server.
+    // The server's devices. nullopt until the server has answered for the first time, or until it is clear
+    // that there is no server.
     std::optional<DeviceList> known;
     DeviceList found;
     DeviceNames input_names, output_names;

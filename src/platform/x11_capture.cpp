@@ -321,8 +321,9 @@ class X11Capture : public Capture {
     auto next_event() const { return owned(xcb_poll_for_event(connection)); }
 
     void take_events(bool& has_changed) {
-        // When xcb reads a reply, it also reads the events that have arrived before the reply, and puts them
-        // into a queue. `poll` does not report events in this queue, so handle them before the next `poll`.
+        // Handles all events in xcb's queue. When xcb reads a reply, it also reads the events that have
+        // arrived before the reply, and puts them into this queue. `poll` does not report these events, so
+        // the queue must be empty before the next `poll`.
         for (auto event = next_event(); event; event = next_event()) {
             bool may_have_moved = false;
             for (; event; event = next_event()) follow(*event, has_changed, may_have_moved);

@@ -98,9 +98,9 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
     // Some virtual-key codes stand for several symbols, like that of AltGr. X may list one of these symbols
     // on an additional key, which hardly any keyboard has. So return all keys that have one of the symbols.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
-    // Search only the symbols without Shift, because with Shift, another key may be Caps Lock. If no key is
-    // Caps Lock, the user has given it another function: then return the key at the usual position of Caps
-    // Lock.
+    // Find the Caps Lock key. Search only the symbols without Shift, because another key may be Caps Lock
+    // together with Shift. If nothing is found, the user has given the Caps Lock key another function: then
+    // return the key at its usual position.
     if (code == 0x14) {
         auto found = find(0, 1);
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
@@ -327,8 +327,8 @@ class X11Keyboard : public Keyboard {
     Watch current;
     // For each keyboard layout: which watched key codes a key or mouse button stands for.
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;
-    // The keys and mouse buttons that the user holds now, each with the key codes that it stood for when it
-    // was pressed.
+    // The keys and mouse buttons that the user holds now. For each of them, this stores which key codes it
+    // stood for when it was pressed.
     std::map<Button, std::set<KeyCode>> pressed;
     std::set<KeyCode> reported;
     bool is_in_front = false, screen_hangs = false;

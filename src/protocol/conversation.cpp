@@ -16,8 +16,8 @@ constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
 constexpr std::uint64_t max_window = 256;
 // If the other side has not confirmed this many bytes, the connection is closed.
 constexpr std::size_t max_queued_bytes = 32 << 20;
-// Congestion control measures the network's delay with groups of this many pieces. Only the quickest answer
-// of a group counts, because it is closest to the delay of the network itself.
+// Congestion control measures the network's delay once for every group of this many pieces. Only the quickest
+// answer of the group counts, because it is closest to the delay of the network itself.
 constexpr int group_size = 8;
 // the largest delay that our data may cause by filling queues in the network
 constexpr auto longest_queue = 20ms;
@@ -95,9 +95,9 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 
 void Conversation::doubt(WireTime time, bool way_has_changed) {
     now = time;
-    // `doubt` tests whether the connection still works. If a test is already running, start it again only if
-    // the computer's network has changed. Attackers can fake all other reasons for a test. They could start
-    // it again and again, so that it would never end.
+    // If a test of the connection is already running, start it again only if the computer's network has
+    // changed. Attackers can fake all other reasons for a test. They could start the test again and again, so
+    // that it would never end.
     if (prove_life_by != WireTime::max() && !way_has_changed) return;
     doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
@@ -316,8 +316,8 @@ void Conversation::keep_alive() {
         std::string payload;
         put_number(payload, stamp(now), 8);
         send(PacketType::ping, payload);
-        // `quickest_answer` may be out of date, because the network has become slower since. So raise it a
-        // little with each ping.
+        // New answers can only lower `quickest_answer`, but the network may have become slower since. So
+        // raise it a little with each ping.
         quickest_answer += 1ms;
         bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();
         next_ping = now + (is_anxious ? anxious_interval : ping_interval);

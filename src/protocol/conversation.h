@@ -73,12 +73,12 @@ class Conversation {
     std::deque<Piece> pieces;  // not confirmed yet; the last piece may still grow until it is sent
     std::uint64_t first_piece = 0;
     std::size_t queued_bytes = 0;
-    double window = 10;      // how many unconfirmed pieces are allowed
+    double window = 10;      // how many pieces may be unconfirmed at the same time
     double slow_from = 256;  // above this size, the window grows only slowly
     WireTime last_shrink;
-    // How long the quickest answer took: among all pieces so far, and among the present group of pieces. If
-    // even the quickest answer of a group was slow, a queue has formed somewhere in the network. This queue
-    // delays the voice, too, so fewer pieces are sent at once.
+    // `quickest_answer`: how long the quickest answer to a piece took so far. `quickest_of_group`: the same
+    // for the present group of pieces. If even the quickest answer of a group was slow, data wait in a queue
+    // somewhere in the network. This queue delays the voice, too, so fewer pieces are sent at once.
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
     int group = 0;
 
@@ -90,8 +90,8 @@ class Conversation {
 
     // Members that detect a lost connection.
     WireTime last_received, next_ping;
-    // `doubted_at`: when the last test of the connection began. `prove_life_by`: when the connection counts
-    // as lost, unless the other side has answered by then.
+    // `doubted_at`: when the last test of the connection began. `prove_life_by`: the time limit for the other
+    // side's answer to this test. If there is no answer by then, the connection counts as lost.
     WireTime doubted_at, prove_life_by = WireTime::max();
     Duration ping, ping_deviation;
     bool ping_known = false;

@@ -28,9 +28,9 @@ int security_level(const Identity& identity);             // 0 = the key is inva
 constexpr int highest_security_level = 28;
 Result<Identity> raise_security_level(Identity identity, int level, std::stop_token stop);
 
-// The text with which the user copies an identity to another computer: "<offset>V<key>". The import also
-// accepts a key without an offset, as `PrivateKey::text` or in PKCS #8 format. An identity with the key
-// offset 0 cannot be exported.
+// The user can copy an identity to another computer as a text: "<offset>V<key>". `export_identity` returns
+// this text, and fails if the key offset is 0. `import_identity` also accepts a key without an offset, as
+// `PrivateKey::text` or in PKCS #8 format.
 Result<std::string> export_identity(const Identity& identity);
 Result<Identity> import_identity(std::string_view text);
 

@@ -51,7 +51,7 @@ class Handshake {
     // be.
     std::optional<std::string> open(std::string_view sealed);
 
-    // The results of the handshake. They are only valid after its last step.
+    // The results of the handshake. Call these functions only after its last step.
     SessionKeys client_keys() const;                        // the server swaps the two keys
     const std::string& transcript() const { return hash; }  // 32 bytes, unique for this connection
 

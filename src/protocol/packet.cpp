@@ -117,9 +117,9 @@ bool Opener::is_new(std::uint64_t id) const {
 
 void Opener::remember(std::uint64_t id) {
     if (id > highest_id) {
-        // `seen` has one bit for each of the last packet ids. It is a ring, so the new ids use the bits of
-        // the oldest ids again. Clear these bits first. Packets with the oldest ids are no longer accepted
-        // anyway.
+        // `seen` has one bit for each of the last packet ids. It is a ring: each new id uses the bit of an
+        // old id. So first clear the bits for the new ids. The old ids are no longer needed, because packets
+        // that are so old are not accepted anyway.
         auto first = std::max(highest_id + 1, id < window ? 0 : id - window + 1);
         for (auto i = first; i < id; ++i) seen[i % window / 64] &= ~(std::uint64_t(1) << (i % 64));
         highest_id = id;

@@ -69,10 +69,10 @@ class Wire {
     Result<> send_command(std::string_view text, WireTime now);
     Result<> send_voice(const VoicePacket& packet, WireTime now);
 
-    // Call this if the connection may be broken. The other side must then answer a ping within two seconds,
-    // or within three times the usual answer time if that is longer. Otherwise the connection closes.
-    // `way_has_changed`: the computer now uses another network. Then the time limit begins again, and answers
-    // to earlier pings do not count.
+    // Tests whether the connection still works. The other side must answer a ping within two seconds, or
+    // within three times the usual answer time if that is longer. Otherwise the connection closes.
+    // `way_has_changed` means that the computer now uses another network. Then a test that is already running
+    // begins again, and answers to earlier pings do not count.
     void doubt(WireTime now, bool way_has_changed = true);
     // ends the connection after all earlier commands have arrived, or after two seconds
     void close(WireTime now);

@@ -24,9 +24,9 @@ std::unexpected<Error> socket_error(int code) {
     return system_error(code);
 }
 
-// Congestion control for large transfers. If data wait longer than `most_wait` (in seconds) in a queue, the
-// transfer becomes slower. Later it becomes faster again. It always keeps `least_share` of its best rate,
-// because some lines are slow even without a queue.
+// Congestion control for large transfers. If data wait longer than `most_wait` (in seconds) in a queue in the
+// network, the transfer is slowed down. When the queue is short again, the transfer becomes faster step by
+// step. It always keeps `least_share` of its best rate, because some lines are slow even without a queue.
 constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05, least_share = 0.25;
 // If a round trip takes less than this (in seconds), the other computer is in the same local network. That
 // network is fast, so the transfer is not slowed down.
@@ -121,7 +121,8 @@ void BlockingTcp::throttle_writing() {
     shortest_round_trip = std::min(shortest_round_trip, round_trip);
     if (shortest_round_trip < within_house) return;
     if (round_trip - shortest_round_trip > most_wait) {
-        // The transfer's rate, in bytes per second. The formula is only correct while data wait in a queue.
+        // The transfer's rate in bytes per second: the bytes that may be on their way, divided by the time of
+        // a round trip. This is only correct while data wait in a queue.
         double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / round_trip;
         best_rate = std::max(best_rate, rate);
         pace = std::max(least_share * best_rate, slower * (pace > 0 ? pace : rate));

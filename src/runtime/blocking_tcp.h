@@ -63,7 +63,8 @@ class BlockingTcp {
     double shortest_round_trip = 1;  // the shortest round trip so far, in seconds
     double best_rate = 0;            // the best rate so far, in bytes per second
     double pace = 0;                 // limit for writing, in bytes per second; 0 = no limit
-    double window = 0;  // limit for bytes that are on their way to us; 0 = the system's own limit
+    // limit for reading: how many bytes may be on their way to this computer; 0 = the system's own limit
+    double window = 0;
     std::size_t read_since = 0;
 };
 

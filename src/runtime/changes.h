@@ -24,7 +24,7 @@ class Changes {
         });
     }
 
-    // Calls all hooks. While this runs, a hook can add and remove hooks.
+    // Calls all hooks. A hook may add and remove hooks while it runs.
     void tell() const {
         auto kept = state;
         for (auto next = kept->hooks.begin(); next != kept->hooks.end();) {

@@ -99,7 +99,8 @@ void prepare(Transfer& transfer) {
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // otherwise a name server that never answers would block all transfers
+    // do not wait for a name server that never answers, because all other transfers would wait, too
+    set(CURLOPT_QUICK_EXIT, 1L);
     set(CURLOPT_PRIVATE, &transfer);
     set(CURLOPT_ERRORBUFFER, transfer.message);
     set(CURLOPT_FOLLOWLOCATION, long(request.redirects > 0));
@@ -197,7 +198,7 @@ class TransferThread {
 
     Runtime& runtime;
     CURLM* multi = curl_multi_init();
-    std::list<std::shared_ptr<Transfer>> running;  // only for this thread
+    std::list<std::shared_ptr<Transfer>> running;  // only the thread of this object uses this list
     std::mutex mutex;
     std::list<std::shared_ptr<Transfer>> added;
     std::jthread thread;

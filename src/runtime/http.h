@@ -24,8 +24,8 @@ struct HttpRequest {
     milliseconds connect_timeout{30'000};
     seconds silence_timeout{30};  // how long the other side may be silent
     std::size_t body_limit = 16 << 20;
-    // If true, the first part of the body is enough. It is then no error if the body is longer than
-    // `body_limit`, or if the connection ends too early.
+    // If true, an incomplete body is no error: the body may be longer than `body_limit`, or the connection
+    // may end too early. The answer then contains the first part of the body.
     bool accepts_partial_body = false;
     int redirects = 0;       // how many redirects are followed; https never becomes http
     bool only_head = false;  // requests only the status and the headers

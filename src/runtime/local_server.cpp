@@ -23,18 +23,17 @@ struct Service {
     std::uint64_t largest_body;
     int connections = 0;
     using Line = std::list<TcpStream*>;
-    // Connections that have not sent a request yet, or have already got their answer, the oldest first. Any
-    // user of this computer can open many of them. So if there are too many connections, these are closed
-    // first.
+    // Idle connections, the oldest first: they have not sent a request yet, or have already got their answer.
+    // Any user of this computer can open many of them. So if there are too many connections, the oldest idle
+    // one is closed first.
     Line idle;
-    // Connections that are sending the body of their request. If there are too many connections and none of
-    // them is idle, one of these is closed: the one that has been silent for longest, which is the first in
-    // the list.
+    // Connections that are still sending the body of their request. The one that has been silent for longest
+    // comes first. It is closed if there are too many connections and none of them is idle.
     Line sending;
 };
 
-// Counts one connection and the memory for its request's body, because the program limits the number of
-// connections and the memory for all bodies. The destructor subtracts both again.
+// While this object exists, one connection and the memory for the body of its request are counted. The
+// program limits the number of connections, and the memory for all bodies together.
 struct Share {
     Share(std::shared_ptr<Service> service_, TcpStream& stream)
         : service(std::move(service_)), stream(stream) {

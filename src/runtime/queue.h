@@ -17,7 +17,8 @@ class Queue {
     bool push(T item) {
         if (closed) return false;
         if (reader) {
-            auto kept = reader;  // call a copy, since the reader may close the queue, which deletes `reader`
+            // call a copy: the reader may close the queue, which deletes `reader` during the call
+            auto kept = reader;
             kept(std::move(item));
         } else {
             items.push_back(std::move(item));

@@ -46,8 +46,8 @@ struct Runtime::State {
     Time simulated_now;
     Time alarm_at = Time::max();
 
-    // `io` must come after the members above, because members are destroyed in reverse order: the destructor
-    // of `io` destroys tasks, and these still use the members above.
+    // Declare `io` after the members above. Members are destroyed in reverse order, and the destructor of
+    // `io` destroys tasks that still use the other members.
     asio::io_context io{1};
     asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(io);
     asio::steady_timer alarm;
@@ -115,8 +115,8 @@ Runtime::Runtime(Timing timing) : state(std::make_unique<State>(timing)) {}
 Runtime::~Runtime() {
     state->pool.join();
     for (std::thread& thread : state->threads) thread.join();
-    // Destroys the suspended tasks. The destructor of a task may wake another task. That does no harm: the
-    // other task no longer runs, and is destroyed as well.
+    // Destroy the tasks that are still suspended. The destructor of a task may wake another suspended task.
+    // That does no harm: the other task does not continue, and is destroyed as well.
     while (!state->waiting.empty()) auto task = state->waiting.extract(state->waiting.begin());
 }
 

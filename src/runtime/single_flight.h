@@ -25,9 +25,9 @@ class SingleFlight {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // While `work` was running, this object may have been reset, for example by a new login, and then
-        // another task may have asked the same question. In that case, the entry in `waiting` belongs to the
-        // other task and must stay.
+        // Remove the entry from `waiting` only if it belongs to this task. While `work` was running, this
+        // object may have been reset, for example by a new login. Then another task may have asked the same
+        // question and added a new entry, which must stay.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);

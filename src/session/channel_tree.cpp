@@ -37,7 +37,7 @@ struct Node {
 // All values that determine a node's JSON. If none of them has changed, the node is not built again.
 struct Look {
     std::uint64_t revision = 0;
-    std::uint64_t context_revision = 0;  // changes with the groups and the server's unique id
+    std::uint64_t context_revision = 0;  // increases when the groups or the server's unique id have changed
     std::int64_t parent = 0;
     std::int64_t needed_talk_power = 0;
     unsigned words = 0;
@@ -77,7 +77,7 @@ struct Channel {
     std::vector<Client*> clients;
     std::int64_t family = 0;  // number of clients in this channel and all channels below it
     std::optional<std::int64_t> family_limit;
-    bool ends_loop = false;  // this channel is shown at the top, because its parents form a loop
+    bool ends_loop = false;  // the parents of this channel form a loop, so the tree shows it at the top level
     int level = 0;
     bool placed = false;
 };

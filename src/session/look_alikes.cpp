@@ -10,8 +10,8 @@ namespace kq {
 namespace {
 
 constexpr std::string_view before_mark = " · ";
-// How many characters of the user's unique id are shown after the name. It would take years of computing to
-// create an id that begins with the same characters as another user's id.
+// How many characters of a user's unique id are shown after their name, so that others cannot imitate them.
+// It would take years of computing to create an id that begins with the same characters as another user's id.
 constexpr std::size_t mark_length = 10, most_looks = 20'000, longest_name = 100;
 
 // Returns a text that is identical for all texts that look alike.
@@ -32,9 +32,9 @@ std::string skeleton(std::string_view text) {
 
 std::string look_of_name(std::string_view name) {
     // If two names look alike, the program adds a mark to both: a dot and the beginning of the user's unique
-    // id. A user could type another person's mark into their own name to imitate that person. So ignore the
-    // last dot in a name, or a character that looks like it, and everything after it. Then the two names
-    // still look alike, and both get their real mark.
+    // id. Users could imitate another person by typing that person's mark into their own name. To prevent
+    // this, ignore the last dot in a name (or a similar character) and everything after it. Then the two
+    // names still look alike, and both get their real mark.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

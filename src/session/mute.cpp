@@ -91,9 +91,9 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// If a new tab has taken the microphone from another tab, the other tab waits until the new tab gives it
-// back. This function finds the tab that waits for `from`, and makes it wait for `to` instead. If `to` is
-// empty, it no longer waits. Two tabs never wait for the same tab.
+// When a new tab takes the microphone from another tab, the other tab waits until it gets the microphone
+// back. This function finds the tab that waits for the tab `from`, and makes it wait for the tab `to`
+// instead. If `to` is empty, the tab that was found no longer waits. Two tabs never wait for the same tab.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -118,8 +118,8 @@ void turn_sound(TabRegistry& registry, bool deafened) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // New tabs start with the state in `preferred`. While the sound is off, the microphone is always muted,
-    // too. So store separately whether it stays muted when the user turns the sound on again.
+    // `preferred` is the mute state for new tabs. While the sound is off, the microphone is always muted,
+    // too. So store separately whether the microphone stays muted when the user turns the sound on again.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -186,13 +186,13 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // `tab` has waited until `taker` gives the microphone back. If a third tab has taken the microphone
-        // from `taker`, `tab` now waits for the third tab.
+        // `taker` has taken the microphone from `tab`, and `tab` waits to get it back. If a third tab has
+        // taken the microphone from `taker` since, `tab` now waits for the third tab.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // If the user was away on `taker`, nobody could hear them there. Then leave the microphone on `tab`
-        // muted. Otherwise the people on that server would suddenly hear the user.
+        // If the user was away on `taker`, nobody could hear them. Then leave the microphone on `tab` muted,
+        // too. Otherwise the people on the server of `tab` would suddenly hear the user.
         if (taker_away && !session.away) continue;
         // takes effect when the user is no longer away
         if (auto& saved = session.mute_before_away) saved->input = false;
@@ -215,9 +215,9 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
 void return_microphone(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
-    // Find the tab on which people could hear the user before. Usually `taker` has taken the microphone from
-    // that tab. But the user may have opened several new tabs in a row: skip those that have never reached
-    // their servers.
+    // Find the tab on which people could hear the user before. Usually that is the tab from which `taker` has
+    // taken the microphone. But if that tab is also new and has never reached its server, look at the tab
+    // from which it has taken the microphone, and so on.
     for (std::string id = taker.session.id; !id.empty();) {
         auto before = std::ranges::find_if(
             tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
@@ -225,10 +225,10 @@ void return_microphone(Tab& taker) {
         Session& session = (*before)->session;
         id = session.id;
         if (!session.is_connected() && !session.connected_once)
-            continue;  // nobody has heard the user on this tab, either
+            continue;  // this tab has never reached its server, so nobody has heard the user on it
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // Open the microphone on the tab that was found, and mute it on `taker`. If the user closes the tab
-        // that was found, `taker` gets the microphone again.
+        // Open the microphone on the tab that was found, and mute it on `taker`. `taker` now waits for the
+        // microphone: if the user closes the tab that was found, `taker` gets it back.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;

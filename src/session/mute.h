@@ -24,23 +24,24 @@ void set_output_muted(TabRegistry& registry, bool deafened);
 void turn_sound_by_key(TabRegistry& registry, bool off);
 bool is_away(const TabRegistry& registry);  // whether the user is away on the active tab
 
-// A new tab takes the microphone from the other tabs. If the user closes the new tab, or it never reaches its
-// server, it gives the microphone back.
+// If the user opens a new tab with an open microphone, the microphone is muted on all other tabs: the new tab
+// takes it from them. If the user closes the new tab, or it never reaches its server, it gives the microphone
+// back.
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
 void keep_microphone(const Tab& taker);  // the tab from which `taker` has taken the microphone stays muted
-// Call this after a tab was closed and opened again while the user talks on another tab. `tab` is the
-// reopened tab, and `taken_by` is the tab that had taken the microphone from the closed one. When `taken_by`
-// gives the microphone back, `tab` gets it.
+// Call this if a tab was closed and opened again while the user talks on another tab. `tab` is the reopened
+// tab. `taken_by` is the tab that had taken the microphone from the closed tab. When `taken_by` gives the
+// microphone back, `tab` gets it.
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
 // Call this if `taker` has taken the microphone, but cannot reach its server. The microphone goes back to the
 // tab where the user talked before, so that people there can hear them again.
 void return_microphone(Tab& taker);
 
 // `mute_for_away` turns off the tab's microphone and sound when the user goes away. `restore_mute_after_away`
-// restores both when the user comes back. But if another tab has taken the microphone meanwhile, it stays
-// muted on this tab. Use `force` = false when a connection ends: then nothing changes if the user was not
-// away.
+// restores both when the user comes back. But if another tab has taken the microphone meanwhile, the
+// microphone stays muted on this tab. `force` = false is for the end of a connection: if the user was not
+// away, nothing changes then.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 

@@ -19,14 +19,15 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 Result<> start_setup(const fs::path& setup);
 
 // Installs an update for all users of the computer. The system asks for the administrator's password. Then a
-// helper program copies the archive, and installs the copy only if its signature is valid. Other programs
-// could change the original archive, but not the copy. Returns once the installation has begun. After the
-// installation, the program starts again and shows the result. If this process has not ended 90 seconds
-// later, the new process passes the result to it.
+// helper program copies the archive and checks the signature of the copy, because other programs could change
+// the original. Returns once the installation has begun. After the installation, a script starts the program
+// again with the result. Before that, the script waits up to 90 seconds for this process to end. If this
+// process still runs then, the new one passes the result to it.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
-// Whether one of the user's processes runs a program from this folder, or is going to run one. For example,
-// it may still be asking for the administrator's password.
+// Whether the command line of one of the user's processes contains a path in this folder. Such a process runs
+// a program from the folder, or is about to run it. For example, it may still be waiting for the
+// administrator's password.
 bool is_folder_in_use(const fs::path& folder);
 
 // Whether the program is installed for all users of the computer. Such an installation includes a helper

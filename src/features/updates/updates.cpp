@@ -216,9 +216,9 @@ std::string signer(const Settings& settings) {
     return own.empty() ? std::string(update_key) : own;
 }
 
-// Shows the result of an installation in a dialog, but only when the main window has the focus. Otherwise the
-// dialog would take the focus from another program. If another installation has begun by then, no dialog is
-// shown.
+// Shows the result of an installation in a dialog. The dialog only opens when the main window has the focus,
+// because otherwise it would take the focus from another program. If another installation begins before that,
+// the dialog is not shown.
 Task<> show_result_later(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
     const auto attempt = updates.attempts;
     const auto text = say(updates.installation);
@@ -247,14 +247,15 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     if (end == arguments.end()) return;
     const auto reason = end->substr(update_end.size());
     std::error_code error;
-    // If the new version is installed but the old one still runs, the update is not offered again before the
-    // next start.
+    // True if the new version is installed, but this process still runs the old one. Then the update is not
+    // offered again before the next start.
     const bool is_waiting = reason.empty() && !fs::equivalent("/proc/self/exe", program_file(), error);
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // A page may still be asking the user whether to quit the program for the update. Close that question,
-    // because the installation has already ended: after quitting now, nothing would start the program again.
+    // The installation has failed, or this process still runs the old version. A page may still be asking the
+    // user whether to quit the program for the update. Close that question: if the user quit now, nothing
+    // would start the program again.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);

@@ -19,8 +19,9 @@ struct Updates {
     Settings& settings;
     std::function<void()> leave;  // ends the program, so that the updated one can start
     bool is_installing = false;   // also true after the installation, until the new version is started
-    int attempts = 0;             // increases when an installation begins or ends
-    Words installation;           // a text for pages: the progress or the result of the installation
+    // changes when an installation begins or ends, so that an older result is no longer shown
+    int attempts = 0;
+    Words installation;  // a text for pages: the progress or the result of the installation
     std::atomic<bool> is_unwanted = false;  // the user has cancelled the download
 };
 

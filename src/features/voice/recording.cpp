@@ -145,8 +145,8 @@ Task<> Recording::store(std::string path) {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));
     });
-    // During the write, the user may have stored the recording a second time, discarded it, or made a new
-    // one. Then stop here, because `discard` would delete the new recording.
+    // While this function wrote the recording, the user may have stored or discarded it with another request,
+    // or made a new one. Then do not call `discard`, because it could delete the new recording.
     if (!waits || started != own) co_return Result<>();
     CO_TRY(std::move(written));
     co_return co_await discard();

@@ -39,11 +39,11 @@ class Recording {
     const fs::path kept_file;
     Take take;  // the finished recording; null = it is in `kept_file`
     bool waits;
-    // True if the recording could not be written to the disk completely, so that it would be lost if the
-    // program ended now.
+    // True if the recording could not be written to the disk. Then the recording, or its last part, is only
+    // in memory, and would be lost if the program ended.
     bool is_in_memory_only = false;
     Words why_in_memory;
-    Semaphore writing{1};    // one write of the whole recording at a time
+    Semaphore writing{1};    // only one task at a time writes or deletes the finished recording
     SingleFlight<> endings;  // a page and the program's end may both call `finish`
     Time started;
 };

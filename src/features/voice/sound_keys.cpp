@@ -35,13 +35,13 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     // A key that mutes always works, even if the page reports it late or the clock is wrong.
     if (would_mute(action)) return apply(action, true);
     const auto now = unix_milliseconds();
-    // If `ignore_opening_until` is in the future, the computer's clock was set back after this time was
-    // stored. So the stored time is wrong: forget it.
+    // `ignore_opening_until` can only be in the future if the computer's clock was set back after this time
+    // was stored. Then the stored time is useless, so forget it.
     if (ignore_opening_until > now) ignore_opening_until = 0;
     if (silent_page == window || time <= ignore_opening_until) return;
-    // A key press opens the microphone only if the page reports it within this time (in ms). After a longer
-    // delay the user no longer expects the microphone to open, and has probably pressed the key again. Then
-    // this key press and all others until now can only mute.
+    // The longest time (in ms) between a key press and the page's report of it. If the report comes later,
+    // the key press does not open the microphone: the user no longer expects that, and has probably pressed
+    // the key again. All other key presses from before this report can then only mute, too.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         ignore_opening_until = now;

@@ -18,16 +18,16 @@ class SoundKeys {
   public:
     explicit SoundKeys(TabRegistry& tabs) : tabs(tabs) {}
 
-    // Asks the page in a window whether it still reacts, and calls `answered` if it does. The watchdog gives
-    // our own pages less time than usual for this answer before they count as hung.
+    // Asks the page in a window for an answer, and calls `answered` when the answer arrives. While one of our
+    // own pages has not answered yet, it counts as hung sooner than usual.
     std::function<void(const std::string& window, std::function<void()> answered)> ask_page =
         [](auto&, auto answered) { answered(); };
 
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
-    // Like `press`, but for a mouse click. There may be an earlier key press for the same action that the
-    // page has not handled yet. This function first forgets that key press. Otherwise the click would be
-    // mistaken for it.
+    // Like `press`, but for a mouse click. Shortly before, the user may have pressed the key for the same
+    // action, and the page may not have handled that key yet. This function forgets the time of that key
+    // press. Otherwise `press` would use it as the time of the click.
     void click(const std::string& action, const std::string& window, std::int64_t time);
     // Call this for a key that none of our pages has received. If the key mutes, this function mutes at once
     // and returns true. If the key turns the microphone or the sound on, this function does nothing and
@@ -48,9 +48,9 @@ class SoundKeys {
 
     TabRegistry& tabs;
     std::set<std::string> left;  // muting keys that a page has received but not handled yet
-    // For each action, the time when the user pressed its key. A page that hangs handles the key late, and
-    // reports a time that is too late. Then this stored time is used instead. It is deleted when a page
-    // handles the key.
+    // For each action, the time when the user pressed its key, until a page handles the key. A page that
+    // hangs handles the key late, and reports a time that is later than the real one. The time stored here is
+    // used instead.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;                // the window whose page hangs

@@ -188,8 +188,8 @@ Json mute(Voice& voice, IpcRequest& request) {
     auto tab = voice.tabs.active_tab();
     if (request.payload != true && tab && !tab->session.is_connected())
         // The active tab is disconnected, so nobody would hear the user there. Instead, open the microphone
-        // on the tab on which it was open before the user muted it. If the user has switched tabs since, it
-        // opens on the active tab after all.
+        // on the tab where it was open before the user muted it. If that is not possible, for example because
+        // the user has switched tabs since, the microphone opens on the active tab.
         open_microphone_again(voice.tabs);
     else
         set_input_muted(voice.tabs, request.payload == true);

@@ -59,9 +59,9 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // The user may already hold the keys of a new hotkey, but did not press them for its action. So the
-    // hotkey counts as pressed already. It works only after the user has released the keys and pressed them
-    // again. `ignore_held_actions` does the same for keys that were not watched before.
+    // The user may already be holding the keys of a new hotkey for another purpose. So the hotkey counts as
+    // pressed already, and works only after the user has released the keys and pressed them again.
+    // `ignore_held_actions` does the same for keys that were not watched before.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -202,11 +202,11 @@ bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>
     });
 }
 
-// Whether the user holds this key to talk or to whisper. A key like F8 may also be a part of a whisper key
-// like Ctrl+F8. Users who release Ctrl+F8 may release Ctrl first. For a moment only F8 is pressed then, but
-// they do not mean F8. So after Ctrl+F8, F8 counts only when it was released and pressed again. But if the
-// user was already whispering with F8 before Ctrl was pressed, that whisper continues. Shortcuts of the
-// desktop always count, because the desktop itself tells them apart.
+// Whether the user holds this key to talk or to whisper. A key can be a part of a longer whisper key, like F8
+// of Ctrl+F8. When users release Ctrl+F8, they may release Ctrl first, so that for a moment only F8 is
+// pressed. They do not mean F8 then, so F8 counts only after it was released and pressed again.
+// There are two exceptions. If the user was already whispering with F8 before they pressed Ctrl, that whisper
+// continues. And shortcuts of the desktop always count, because the desktop itself can tell F8 from Ctrl+F8.
 bool TalkKeys::counts_as_pressed(const Binding& binding) {
     if (!is_down(binding))
         used_up.erase(binding.id);
@@ -222,8 +222,8 @@ void TalkKeys::follow_keys() {
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (counts_as_pressed(binding)) held.push_back(binding.id);
-    // Pages call `set_ptt_held`, too. So call it here only if the push-to-talk key was pressed or released,
-    // and do not overwrite what a page has set.
+    // Call `set_ptt_held` only if the push-to-talk key was pressed or released. Pages call this function,
+    // too, and what they have set must stay.
     // The same key may be used to talk and to whisper. Then the whisper must begin before the microphone
     // opens, and end after the microphone has closed. Otherwise the whole channel would hear the user for a
     // moment.

@@ -40,8 +40,8 @@ class TalkKeys {
         std::set<std::string> written;  // actions whose keys would type text into the focused field
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
-    // Called when the user presses a hotkey that the page in the focused window receives, too. Then that page
-    // carries out the action, and the hotkey's own callback is not called.
+    // Called when the user presses a hotkey while one of our own pages has the focus and receives the key
+    // itself. That page then carries out the hotkey's action, and the hotkey's own callback is not called.
     std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
     // Call this when the user begins or stops choosing a key in a page. Meanwhile all hotkeys are off, and
@@ -94,7 +94,8 @@ class TalkKeys {
     // If the user already held some of these keys when the program began to watch them, ignores the hotkeys
     // with these keys until the user presses them again.
     void ignore_held_actions(const std::set<KeyCode>& keys);
-    const Focus* focus_in_front() const;  // null = the focused page has not reported its focus
+    // what the focused page has last reported about its focus; null = nothing yet
+    const Focus* focus_in_front() const;
     bool is_own_page_in_front() const;
     bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
     bool is_down_on_desktop(const Binding& binding) const;
@@ -113,7 +114,8 @@ class TalkKeys {
     ValuesByOwner<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
-    // All watched keys, and those of them whose state the keyboard has not reported yet (`fresh`).
+    // `watched`: all keys that the keyboard watches. `fresh`: new keys in `watched`, until the keyboard has
+    // reported for the first time whether they are pressed.
     std::set<KeyCode> watched, fresh;
     std::uint64_t watches = 0;
     struct HeldKeys {

@@ -187,8 +187,8 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // A muted microphone may open without a click on it: when the user turns the sound on again, or is no
-    // longer away. Such a microphone counts as open here, so that it is muted for these cases, too.
+    // A muted microphone may open by itself later: when the user turns the sound on again, or is no longer
+    // away. Such a microphone counts as open here, so that it is muted for these cases, too.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
         const auto now =

@@ -37,8 +37,9 @@ class Voice {
 
     // Sets how the user wants to hear a person. This does not depend on the person's client number.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
-    // Changes how a client is heard. The change ends when the client leaves the server, when the owner's
-    // scope ends, or when the user sets this person's volume or mutes them.
+    // Changes how a client is heard. `owner` is the scope of the plugin that wants the change. The change
+    // ends when the plugin ends, when the client leaves the server, or when the user sets this person's
+    // volume or mutes them.
     void set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, const AudioFactors& change);
     // A feature that places people around the user adds a function here, which returns how loud each ear
     // hears a person. All of them are called for each voice packet, and their results are multiplied.
@@ -46,8 +47,9 @@ class Voice {
     std::vector<Place> places;
     // Called when the user has changed the volume or mute of a person.
     std::vector<std::function<void(const std::string& unique_id)>> choices;
-    // How a client is heard, from the user's settings, `set_factors` and `places` together. This applies to
-    // the client's voice and to every other sound that the client sends.
+    // How a client is heard. This combines the user's own settings for the person, the changes by
+    // `set_factors`, and the results of the functions in `places`. It applies to the client's voice and to
+    // every other sound that the client sends.
     ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
 
     TabRegistry& tabs;
@@ -58,8 +60,9 @@ class Voice {
     TalkKeys keys;
     SoundKeys sound_keys{tabs};
     Recording recording;
-    // The lifetime of the last sound that a plugin has sent to other people. They can hear only one such
-    // sound at a time, so the next sound ends this one.
+    // A plugin can send a sound to other people. This scope belongs to the last such sound, which stops when
+    // the scope ends. People can hear only one such sound at a time, so a new sound ends the scope of the
+    // previous one.
     Scope sent_sound;
 
   private:

@@ -36,10 +36,10 @@ class Whispers {
 
     std::function<void()> changed = [] {};  // called when the whisper target or a whisper list has changed
 
-    // Chooses who hears the next whisper. If several owners have chosen people, the newest choice counts. A
-    // choice ends when its owner's scope ends, or when the owner passes null. `target` has the form that
-    // pages use. Its client numbers belong to the server in "connectionId", or, without "connectionId", to
-    // the server that hears the user.
+    // Chooses who hears the next whisper. `target` has the form that pages use. Its client numbers belong to
+    // the server in "connectionId", or, without "connectionId", to the server that hears the user.
+    // `owner` is the scope of the user or of a plugin. If several of them have chosen people, the newest
+    // choice counts. A choice ends when the scope ends, or when its owner passes null.
     void choose_target(const Scope& owner, Json target);
     // Returns whom the present whisper reaches. If the user is not whispering, returns the target that was
     // last set with `choose_target`.

@@ -11,11 +11,11 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    // What happens to the channel tree when its own window closes. True = the user has closed the window, so
-    // the tree returns to the main window. False = the program ends, so the window opens again at the next
-    // start.
+    // Set before the tree's own window closes. True = the user has closed the window, so the tree returns to
+    // the main window. False = the program ends, so the tree's window opens again at the next start.
     bool docks = false;
-    bool is_end_of_session = false;  // the desktop session ends, so the stored setting must not change
+    // the user's desktop session ends, so the window must open again at the next start
+    bool is_end_of_session = false;
 };
 
 void tell_main_page(Windows& windows, bool popped_out) {

@@ -28,8 +28,8 @@ std::string without_fragment(const std::string& address) {
 
 struct MailQuestion {
     bool is_open = false;
-    // The program does not ask again before this time. A page may open mail links again and again, and the
-    // user needs time to close the page's window.
+    // Before this time, the program does not ask again whether to open the mail program. A page may follow
+    // mail links again and again, and the user needs time to close the page's window.
     Time next{};
 };
 
@@ -158,7 +158,7 @@ void add_links(Router& router, Windows& windows) {
     windows.add({.label = browser,
                  .size = {1100, 720},
                  .minimum = {480, 360},
-                 .background = "#ffffff",  // pages without a background of their own expect white
+                 .background = "#ffffff",  // white, because web pages without a background colour expect that
                  .opened_by_feature = true,
                  .from_outside = true});
     windows.follow([&windows](const WindowEvent& event) {

@@ -93,9 +93,8 @@ void add_window_requests(Router& router, Windows& windows) {
         set_locale(language.empty() ? system_locale() : resolve_language(language));
         auto code = current_locale();
         emit_event(all.events, "app:on-application-language-changed", {{"language", code}});
-        // Every new page sends its language, even if the language has not changed. Translate the titles of
-        // the windows only after a real change: otherwise the new page's window would lose the title that it
-        // has just got.
+        // Each new page sends its language, so usually the language has not changed. Only translate the
+        // window titles if it has: otherwise a new window would lose the title that it has just got.
         if (code != before) retitle_windows(all);
         return Json{{"ok", true}, {"language", code}};
     });

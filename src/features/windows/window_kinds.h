@@ -32,7 +32,8 @@ struct WindowKind {
     Size minimum;
     std::string title;  // the key of a translated text; empty = the title is set later
     std::vector<WindowParameter> parameters = {};
-    bool for_server = false;  // bound to a server's tab, whose id is in the route
+    // the window belongs to a server's tab, and the tab's id is in the window's route
+    bool for_server = false;
     std::string background = "#0d1016";
     // Called when a page requests a window of this kind. The function can change `opening` to fit the
     // request.

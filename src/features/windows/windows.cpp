@@ -70,8 +70,8 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
     while (!windows.open.insert(label).second) {
         if (auto state = co_await windows.desktop.window_state(label)) co_return state;
-        // The label is reserved, but there is no window with it: the window could not be opened, or has just
-        // closed. So free the label and try again.
+        // There is no window with this label, although the label is reserved. Either the window could not be
+        // opened, or it has just closed. So free the label and try again.
         windows.open.erase(label);
     }
     co_return std::nullopt;
@@ -83,8 +83,8 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // While `find_or_reserve` runs, an old window with the same label may close. That deletes the label's
-    // entry in `connections`. So add the entry for the new window only now.
+    // Store the tab of the new window only now. While `find_or_reserve` was running, an old window with the
+    // same label may have closed, and that deletes the label's entry in `connections`.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);

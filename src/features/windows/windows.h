@@ -50,8 +50,8 @@ struct Windows {
     bool has_own_page(std::string_view label) const;
     std::map<std::string, WindowKind, std::less<>> kinds;  // by label
 
-    // Registers a callback for window events. Before it is called, this object has updated its own data, and
-    // all callbacks that were registered earlier have run.
+    // Registers a callback for window events. At each event, this object first updates its own data. Then it
+    // calls the callbacks in the order in which they were registered.
     void follow(std::function<void(const WindowEvent&)> hook) { followers.push_back(std::move(hook)); }
     std::vector<std::function<void(const WindowEvent&)>> followers;
 
@@ -90,7 +90,8 @@ struct Windows {
     StateByType seats;
 };
 
-// Call this exactly once for each event of a window.
+// Updates the data about the window, and passes the event to the callbacks that were registered with
+// `follow`. Call this exactly once for each event of a window.
 void handle_window_event(Windows& windows, const WindowEvent& event);
 
 // How to open a window of a kind, or what to change if it is open already.
@@ -108,7 +109,7 @@ struct WindowRequest {
     // whether the window gets the keyboard focus when it opens or comes to the front
     bool takes_focus = true;
     bool only_closable = false;  // neither to be minimised nor to be maximised
-    // called when the window closes, but only if this request has opened the window
+    // called when the window closes; not used if the window was already open before this request
     std::function<void()> at_end = {};
 };
 
@@ -120,9 +121,9 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 // requests at the same time open only one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
-// If there is a window with this label, returns its state. Otherwise reserves the label and returns nullopt.
-// Then the caller must open the window at once: another caller who finds the label without a window would
-// free it, and open the window, too.
+// Returns the state of the window with this label. If there is no such window, reserves the label and returns
+// nullopt. Then the caller must open the window at once. Otherwise a second caller would find the label
+// reserved, but no window, and would open the window, too.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
@@ -144,7 +145,8 @@ std::string connection_for_window(const Windows& windows, const IpcRequest& requ
 void retitle_windows(Windows& windows);                       // call this after the language has changed
 void set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
-// The background colour of a window until its page has drawn something. `usual` is the colour for the dark
+// Returns the background colour that a window has until its page has drawn something. It is the colour of the
+// theme, or without a theme, the colour of the light or dark scheme. `usual` is the colour of the dark
 // scheme.
 std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");
 
