@@ -64,7 +64,8 @@ class RecordList {
     std::list<Record> records;
     std::map<std::int64_t, std::list<Record>::iterator> by_id;
     std::uint64_t last_revision = 0;
-    std::int64_t kept_bytes = 0;  // approximate, because changes through `change` are not counted
+    // approximate memory of all records; changes through `change` are not counted
+    std::int64_t kept_bytes = 0;
 };
 
 }  // namespace kq

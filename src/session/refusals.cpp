@@ -15,8 +15,8 @@ struct Meaning {
     std::int64_t number;     // the server's error number; 0 = only the text is known
     std::string_view words;  // in lower case without punctuation; "" = only the number is known
     std::string_view kind;
-    // The translation key of our own text for this error. Pages show our text if the server's text is exactly
-    // `words`.
+    // The translation key of our own text for this error. Pages show our text if the server's text has
+    // exactly the words in `words`. Upper case and punctuation do not matter.
     std::string_view key;
 };
 
@@ -123,8 +123,8 @@ Error server_error(const PropertyMap& line) {
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
     error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
-    // Some servers name the reason of an error only in "extra_msg". The error's text now contains that, too,
-    // so search it for the kind of error again.
+    // Some servers send the reason of an error only in "extra_msg". The error's text now contains this
+    // reason, too, so determine the kind of the error again.
     error.kind = refusal_kind(error);
     return error;
 }

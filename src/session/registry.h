@@ -38,7 +38,7 @@ using NotificationHook = std::function<void(Tab& tab, const Command& command)>;
 
 // All tabs, and the data that they share. Runtime thread only.
 struct TabRegistry {
-    TabRegistry(Runtime& runtime, Events& events, Settings& settings);  // reads the mute preference
+    TabRegistry(Runtime& runtime, Events& events, Settings& settings);  // reads the stored mute state
 
     Runtime& runtime;
     Events& events;

@@ -54,8 +54,8 @@ Task<Rows> send_if_logged_in(std::shared_ptr<Tab> tab, std::string command, Para
 Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                         std::vector<std::string> switches = {});
 
-// Like `send_request`, but returns at once, and the command is already in the queue. The caller can wait for
-// the returned receiver, or delete it.
+// Like `send_request`, but only puts the command into the queue and does not wait for the answer. The caller
+// can wait for the answer with the returned receiver, or delete the receiver.
 Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params = {},
                                                   std::vector<std::string> switches = {});
 

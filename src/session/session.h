@@ -54,7 +54,8 @@ struct Session {
     RecordList staged_channels{"cid", most_channels};
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
-    // lines for the event log, as (text, level); they are added when the login is complete
+    // The server's greetings for the event log, as (text, level). They are added to the log when the login is
+    // complete.
     std::vector<std::pair<std::string, std::string>> host_messages;
 
     struct LeaveReason {
@@ -84,7 +85,7 @@ struct Session {
     std::int64_t hostbanner_mode = 2;
     std::int64_t hostbanner_gfx_interval = 0;
     std::int64_t icon_id = 0;
-    Time sounds_from;  // events cause no sounds before this time, which is 5 seconds after each login
+    Time sounds_from;  // no sounds for events before this time: 5 seconds after the last login
     // until this time only a few events cause sounds, because the user was just moved
     Time sounds_muted_until;
 
@@ -120,9 +121,10 @@ struct Tab : std::enable_shared_from_this<Tab> {
 
     Session session;
     TabRegistry& registry;
-    Queue<Outgoing> outgoing;  // only for the connection task
+    Queue<Outgoing> outgoing;  // messages to the task that runs the connection
 
-    // Ends when the tab is closed or replaced. After that, the tab sends no more events to the pages.
+    // This scope ends when the tab is closed or replaced. After that, the tab sends no more events to the
+    // pages.
     Scope scope;
     // The scope of the current login. It ends when the next login begins or the tab is closed, but not when
     // the connection is lost.
@@ -149,8 +151,8 @@ struct Tab : std::enable_shared_from_this<Tab> {
         return kept.state;
     }
 
-    // The tab's data as the program has last sent them to the pages. `publish_session_state` compares them
-    // with the new state, so that it sends only changes.
+    // The tab's data that the pages already have. `publish_session_state` compares the new data with them,
+    // and sends only the changes.
     ChannelTree tree;
     Json last_state;
     Json last_server_info;

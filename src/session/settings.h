@@ -18,15 +18,15 @@ class Settings {
     void set(const std::string& name, Json value);
 
     const fs::path folder;  // the folder with all of the user's files
-    Keeper keeper;          // also stores choices in other files
+    Keeper keeper;          // writes "settings.json" and other files with the user's choices
 
   private:
     Json values;
-    Json chosen = Json::object();  // all changes since the start
+    Json chosen = Json::object();  // all settings that were changed since the start
     std::function<void(Json)> keep;
 };
 
-// The user's choice of updates. The default is "beta".
+// Returns the update channel that the user has chosen. The default is "beta".
 std::string update_channel(const Settings& settings);
 
 // The default settings of the main window, which are in the member "view".

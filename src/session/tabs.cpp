@@ -41,8 +41,9 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
-    // `closed_microphone` remembers the tab on which the user has muted the microphone, so that a key can
-    // open it there again. Forget this tab: a later tab may get the same id.
+    // The user may have muted the microphone on this tab. `closed_microphone` then contains the tab's id, so
+    // that a key can open the microphone there again. Forget the id, because a later tab may get the same
+    // one.
     if (auto& closed = registry.closed_microphone; closed && (closed->tab == id || closed->in_front == id))
         closed.reset();
     std::erase(registry.tabs, tab);
@@ -74,9 +75,9 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // The event about the tabs also says on which tab the microphone is open, so decide that first. If a
-    // second event reported it, pages could show the old state for a while, because they may need long to
-    // draw the changes of the first event.
+    // Decide first on which tab the microphone is open, so that a single event can report this and the list
+    // of tabs. With two events, pages could show the old state of the microphone for a while, because they
+    // may need long to draw the changes of the first event.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

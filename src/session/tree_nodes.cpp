@@ -27,8 +27,8 @@ constexpr std::array client_flags = {
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
 constexpr std::size_t longest_text = 200;  // in letters; real texts are half as long at most
 
-// Returns a text for a node of the channel tree, such as its name. The text is cut off after 200 letters,
-// because every page receives all nodes, and each node again after every change.
+// Returns a text for a node of the channel tree, such as its name. The text is cut off after 200 letters to
+// keep the nodes small. Every page receives all nodes, and later each node that has changed.
 std::string node_text(const PropertyMap& record, std::string_view key) {
     auto found = record.find(key);
     return found == record.end() ? "" : first_characters(found->second, longest_text);
@@ -183,8 +183,8 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     auto clid = prop_int(client, "clid");
     auto kind = client_type_exact(client) == 4 ? "bot" : "user";
 
-    // There are thousands of these nodes. Setting each member separately is three times as fast as a braced
-    // list.
+    // The channel tree can have thousands of these nodes. Setting the members one by one is three times as
+    // fast as an initializer list.
     Json node;
     node["id"] = client_node_id(clid);
     node["type"] = kind;

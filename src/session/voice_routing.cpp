@@ -95,8 +95,8 @@ Json microphone_json(const TabRegistry& registry) {
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
-    // After this frame was recorded, the microphone may have moved to another tab. Then drop the frame,
-    // because the user's words were not meant for that tab's server.
+    // The microphone may have moved to another tab since this frame was recorded. Then drop the frame,
+    // because the new tab's server must not get words that were not meant for it.
     if (registry.transmit != frame.connection_id) return;
     auto tab = registry.find(frame.connection_id);
     if (!tab) return;

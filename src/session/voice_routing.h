@@ -11,7 +11,8 @@ namespace kq {
 // Decides on which tab the user talks, and tells the voice engine. Call this after each change of the tabs,
 // the active tab, a connection's state or the mute state.
 void sync_voice_routing(TabRegistry& registry);
-// Like `sync_voice_routing`, but returns the result without telling the voice engine.
+// Decides on which tab the user talks and returns the result. Does not tell the voice engine, unlike
+// `sync_voice_routing`.
 VoiceRouting route_microphone(TabRegistry& registry);
 
 // The state of the microphone and the sound as the main window shows it.
@@ -36,7 +37,7 @@ constexpr std::size_t most_whisper_people = 255, most_whisper_channels = 32;
 // Returns the tab whose server hears the user, or would hear them if they opened the microphone now. Null =
 // there is none.
 std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry);
-// the id of the tab's server, as `Audience::server` contains it
+// Returns the id of the tab's server, in the form that `Audience::server` uses.
 std::string audience_server_id(const Tab& tab);
 // Returns the people and channels of an audience that are on the server now. Both lists may be empty.
 WhisperTargets find_audience(const Tab& tab, const Audience& audience);

@@ -22,7 +22,7 @@ struct w2c_a {
 };
 u32 w2c_a_a(w2c_a*, u32) {
     return 0;
-}  // the denoiser requests more memory, and 0 refuses the request
+}  // called when the denoiser needs more memory; returning 0 refuses it
 void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
     wasm_rt_memory_t& memory = *host->memory;
     if (std::uint64_t(to) + count > memory.size || std::uint64_t(from) + count > memory.size) std::abort();
@@ -45,7 +45,7 @@ struct Denoiser::State {
     w2c_rnnoise module{};
     w2c_a host{};
     u32 network = 0;
-    u32 samples = 0;  // address of 480 floats in the module's memory
+    u32 samples = 0;  // address of a block of 480 floats in the memory of the WebAssembly module
 };
 
 Denoiser::Denoiser() : state(std::make_unique<State>()) {

@@ -47,8 +47,8 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    // Whether `samples` may contain sound. Also true if the rest of the previous block is enough to fill
-    // `samples`, because that rest may contain sound.
+    // Whether the newest block from the mixer may contain sound. If the rest of the previous block fills
+    // `samples`, no new block is mixed. This then stays true, because that rest may contain sound.
     bool sounds = true;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
@@ -97,9 +97,10 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = microphone_in_use;
-    // Remember in `silenced` whether others do not hear the user only because their microphone is muted in
-    // the system's mixer. If another microphone then replaces it, others could suddenly hear the user. With
-    // push-to-talk that cannot happen, because others hear nothing until the user presses the key.
+    // `silenced` is true if others do not hear the user only because the system's mixer has muted the
+    // microphone. Another microphone may not be muted there. If it replaced the muted one, others could
+    // suddenly hear the user. With push-to-talk that cannot happen, because others hear nothing until the
+    // user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -135,9 +136,9 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     if (output) output->allow_sleep(!microphone_wanted);
 }
 
-// Finds out which microphone records the user now, and whether they know that. If they unplug their
-// microphone, the system may replace it by another one without their knowledge. But if they have just plugged
-// in a microphone, they expect the program to use it.
+// Finds out which microphone records the user now, and whether the user knows that. When a microphone is
+// unplugged, the system may switch to another one without the user's knowledge. But when users plug in a
+// microphone, they expect the program to use it.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
     if (input && unplugged_microphone.empty()) spoken_into = microphone_in_use;
@@ -148,10 +149,10 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // No microphone can be used now. If the user has just plugged one in, the system needs a moment to
-        // make it the default device. Do not add it to `known_microphones` before that: otherwise the program
-        // would warn the user of a microphone that they have just plugged in themselves. So only remove the
-        // unplugged ones.
+        // No microphone can be used now. Remove unplugged microphones from `known_microphones`, but do not
+        // add new ones yet: the system needs a moment to make a new microphone the default device. If the
+        // program already knew it by then, it would warn the user of a microphone that they have just plugged
+        // in themselves.
         std::erase_if(known_microphones, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }
@@ -159,17 +160,17 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     auto several = devices.microphones.find(device);
     auto before = std::exchange(microphone_in_use,
                                 several == devices.microphones.end() ? device : several->second.front());
-    // If the user takes a laptop out of its dock, several microphones disappear one after another, and each
-    // is replaced by the next. The user only knows the first of them, into which they have spoken last. So
-    // the warning must name that one, `unplugged_microphone`.
+    // If the user takes a laptop out of its dock, several microphones disappear one after another, and the
+    // system replaces each by the next. The user only knows the first one, because they have spoken into it.
+    // So the warning must name the first one, and not the last one that has disappeared.
     if (before != microphone_in_use)
         unplugged_microphone =
             spoken_into != microphone_in_use && earlier.contains(microphone_in_use) ? spoken_into : "";
     if (microphones.contains(unplugged_microphone)) unplugged_microphone.clear();
 
-    // Find out whether the user has chosen the new microphone themselves. If the previous one is still
-    // plugged in, they probably have. But if the new one was plugged in less than three seconds ago, the
-    // sound server has probably made it the default device by itself.
+    // Find out whether the user has switched to the new microphone themselves. That is likely if the previous
+    // microphone is still plugged in. But if the new one was plugged in less than three seconds ago, the
+    // sound server has probably switched to it by itself.
     const bool is_chosen =
         microphones.contains(before) && (is_told || now - there_since[microphone_in_use] > seconds(3));
     if (silenced && before != microphone_in_use && !is_chosen) {

@@ -35,7 +35,7 @@ class PlaybackFeed {
   private:
     Mix mix;
     Resampler to_left, to_right;
-    std::vector<float> left, right;  // at the device's rate
+    std::vector<float> left, right;  // the current block, converted to the device's sample rate
     std::size_t position = 0;
 };
 
@@ -90,8 +90,8 @@ class DeviceStreams {
     struct Choice {
         std::string input, output;
         // The system's default devices. If one of them changes, the sound server moves the program's streams
-        // to the new default device, even if the user has chosen another device in the program. So the
-        // streams must then be opened again.
+        // to the new default device, even if the user has chosen another device in the program. The program
+        // must then close its streams and open them again.
         std::string default_input, default_output;
         bool operator==(const Choice&) const = default;
     };
@@ -120,8 +120,8 @@ class DeviceStreams {
     bool look_again = false;
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
-    // The microphones that the user knows: they were plugged in while a microphone was in use, and have not
-    // been unplugged since. The names are those that users see. One device may have several microphones.
+    // The names of the plugged-in microphones that the user knows. One device may have several microphones.
+    // If a microphone is plugged in while no microphone can be used, it is added later.
     std::set<std::string> known_microphones;
     // The microphone that records the user now, and the one into which they have probably spoken last.
     std::string microphone_in_use, spoken_into;
@@ -133,7 +133,7 @@ class DeviceStreams {
     // The name of a microphone that the user had muted in the system's mixer, before another microphone
     // replaced it. The new one is not muted there, so the program mutes the user itself.
     std::string replaced_microphone;
-    bool waits = false;  // the new microphone stays closed until the program itself has muted the user
+    bool waits = false;  // the microphone stays closed because the program must mute the user first
     // A warning for the user: another microphone has replaced theirs, or the system's mixer has muted theirs.
     Error notice;
 };

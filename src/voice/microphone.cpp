@@ -37,7 +37,8 @@ void Microphone::played(std::span<const float, chunk_samples> chunk) {
 bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSettings& settings) {
     std::span<float, chunk_samples> chunk(frame.data() + (half_full ? chunk_samples : 0), chunk_samples);
     float volume = float(settings.microphone_volume) / 100;
-    // If a sample is NaN or infinite, the next filters would return silence for ever.
+    // Replace NaN and infinite samples by 0. After a single one of them, the next filters would return
+    // silence for ever.
     std::ranges::transform(input, chunk.begin(),
                            [&](float sample) { return std::isfinite(sample) ? sample * volume : 0; });
     for (float sample : chunk) energy += sample * sample;
@@ -54,9 +55,8 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
         std::array<float, chunk_samples> clean;
         std::ranges::copy(chunk, clean.begin());
         voice = clamp_finite(denoiser.process(clean), voice, 1.0f);
-        // The denoiser returns each block of sound one block late. So mix its output with the previous noisy
-        // block, which contains the same sound. If it were mixed with the newest block, the voice would sound
-        // hollow.
+        // The output of the denoiser is one block late. So mix it with the previous block of the noisy sound.
+        // If it were mixed with the newest block, the voice would sound hollow.
         if (strength > 0) {
             float share = std::sqrt(strength);
             for (std::size_t i = 0; i < chunk_samples; ++i)
@@ -146,7 +146,7 @@ std::optional<UplinkFrame> Microphone::end_spurt() {
     UplinkFrame end{"", std::move(spurt->whisper), false, std::move(spurt->connection_id)};
     spurt.reset();
     gate.reset();
-    // Listeners use a new decoder after each pause, so the encoder must also begin anew.
+    // Listeners use a new decoder after each pause, so reset the encoder at the end of each speech.
     opus_encoder_ctl(encoder.get(), OPUS_RESET_STATE);
     return end;
 }

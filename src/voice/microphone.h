@@ -84,7 +84,7 @@ class Microphone {
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;  // after a whisper: for how many more frames the channel hears nothing
+    int after_whisper = 0;  // how many frames the channel still does not hear after a whisper
     // the last frames while the microphone is closed; sent if the user's voice opens it
     std::deque<Frame> unsent;
 };

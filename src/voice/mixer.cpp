@@ -22,12 +22,12 @@ constexpr std::size_t between_words = 7200;    // a pause of 150 ms after each a
 // any number of talkers.
 constexpr std::size_t most_talkers = 128;
 constexpr std::size_t fade = 120;  // 2.5 ms, to fade a word out without a click
-// how many samples of a video are buffered before its sound begins: 40 ms of both channels
+// how many samples of a video are buffered before it plays: 40 ms for the left and the right channel
 constexpr std::size_t video_store = 2 * 1920;
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s of silence
-// If the loudspeaker is still starting, the program's own sounds wait for it, but at most this long. Later
-// they would only confuse the user.
+// How long the program's own sounds wait if no loudspeaker plays them, for example because it is still
+// starting. After that they are dropped, because they would only confuse the user.
 constexpr seconds longest_without_loudspeaker{5};
 
 float soft_clip(float sample) {
@@ -169,7 +169,8 @@ std::set<std::uint16_t> Mixer::talking_clients(const std::string& connection_id)
 void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                              const ClientAudio& change) {
     Client& client = connections[connection_id].clients[client_id];
-    // This limit only prevents an infinite volume. Even much lower volumes are far too loud.
+    // The limit of a million percent only prevents an infinite volume. Much lower volumes are already far too
+    // loud.
     if (change.volume) client.volume = float(clamp_finite(*change.volume, 0.0, 1e6) / 100);
     if (change.muted) client.muted = *change.muted;
     if (change.position) client.position = *change.position;

@@ -7,7 +7,8 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr int long_silence = 200;  // blocks of 10 ms: 2 s
-// packets; the limit is only reached if a server floods the program
+// How many received packets can wait for the decoder. The limit is only reached if a server floods the
+// program.
 constexpr std::size_t most_arrivals = 5000;
 
 }  // namespace
@@ -63,8 +64,8 @@ void Playback::wake_resting() {
 bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
                    std::array<float, 480>* recorded, bool needs_silence) {
     // Keep the lock until the silent blocks are counted. Otherwise another thread could add a sound between
-    // the mix and the count. That thread would think that the loudspeaker is still running, and would not
-    // wake it, so nobody would hear the sound.
+    // the mix and the count. That thread would not wake the loudspeaker, because it still seems to be
+    // running. So nobody would hear the sound.
     std::lock_guard guard(mixer_lock);
     bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);

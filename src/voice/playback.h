@@ -18,7 +18,8 @@ namespace kq {
 // `run` return at once.
 class Playback {
   public:
-    // `wake` is called if there is a new sound while the loudspeaker rests.
+    // After a long silence the loudspeaker rests. When there is a new sound, `wake` is called to start it
+    // again.
     Playback(std::function<void(TalkUpdate)> talk, std::function<void()> wake)
         : talk(std::move(talk)), wake(std::move(wake)) {}
 
@@ -32,15 +33,15 @@ class Playback {
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
-    // Writes the next 10 ms of sound, see `Mixer::mix`. Returns false after a long silence, but never if
-    // `needs_silence` is true.
+    // Writes the next 10 ms of sound, see `Mixer::mix`. Returns false after a long silence, so that the
+    // loudspeaker can rest. If `needs_silence` is true, it always returns true.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded, bool needs_silence);
     void woken() { silent_chunks = 0; }  // call this when the loudspeaker no longer rests
 
-    // Runs a loop on the calling thread until `stop` is called. The loop decodes the packets that arrive,
-    // regularly finds out who has stopped talking, and calls `then` in each round. While `mix` is called with
-    // `needs_silence`, there are at least ten rounds a second.
+    // Runs a loop on the calling thread until `stop` is called. Each round decodes the packets that have
+    // arrived, and calls `then`. The loop also regularly finds out who has stopped talking. While `mix` is
+    // called with `needs_silence`, there are at least ten rounds a second.
     void run(const std::function<void()>& then = [] {});
     void stop();  // may be called on any thread
 

@@ -8,8 +8,8 @@ namespace {
 
 constexpr std::size_t second = 48000;
 constexpr std::size_t most_samples = longest_recording.count() * second;
-// If less sound than this is missing, the recording does not add silence, since no device delivers its sound
-// exactly on time.
+// No device delivers its sound exactly on time. So the recording adds silence only if at least this much
+// sound is missing.
 constexpr std::size_t shortest_gap = second / 10;
 // sound that arrives late may still change this last part of the recording
 constexpr std::size_t unsettled = 2 * second;
@@ -49,8 +49,8 @@ bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     return true;
 }
 
-// If the computer was busy, samples may arrive late. Silence was then recorded in their place, and with them
-// the track is longer than it should be by now (`due`). So remove the extra silence.
+// If the computer was busy, sound may arrive late, when silence was already recorded in its place. The track
+// is then longer than `due`, the length that it should have by now. So remove the extra silence.
 void Recorder::Side::close_gap(std::size_t due) {
     std::size_t early = samples.size() - std::min(samples.size(), due);
     std::size_t too_long = samples.size() - gap_end < unsettled ? std::min(early, gap) : 0;
@@ -99,8 +99,8 @@ void Recorder::add_said(std::span<const Frame> sent, Time now) {
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, frame_samples);
     if (!said.make_room(frame_samples, due)) return;
-    // Only the last frame in `sent` is new. The earlier frames were held back until the microphone opened,
-    // and silence was recorded in their place. So remove that silence first.
+    // Only the last frame in `sent` is new. The program has held back the earlier frames until the microphone
+    // opened, and has recorded silence in their place. So remove that silence first.
     std::size_t held_back = sent.size() > 1 ? (sent.size() - 1) * frame_samples : 0;
     auto& samples = said.samples;
     samples.resize(samples.size() - std::min(held_back, samples.size()));
@@ -118,7 +118,7 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
     is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
     if (is_repeated) return;
     if (!heard.make_room(chunk.size(), due)) return;
-    // This allocates no memory, because `start` has already reserved it.
+    // Adding the samples allocates no memory, because `start` has already reserved it.
     std::ranges::transform(chunk, std::back_inserter(heard.samples), to_16_bit);
     heard.close_gap(due);
 }

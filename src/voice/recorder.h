@@ -41,8 +41,8 @@ class Recorder {
   private:
     struct Side {
         std::vector<std::int16_t> samples;
-        // The last silence that was added because sound was missing: its length, and its end in the track, in
-        // samples.
+        // The last silence that was recorded in place of missing sound: its length, and the position of its
+        // end in the track. Both are numbers of samples.
         std::size_t gap = 0, gap_end = 0;
 
         void clear();

@@ -47,7 +47,7 @@ class SampleQueue {
         drop(taken);
         return taken;
     }
-    // Overwrites the oldest samples with new ones.
+    // Overwrites the oldest samples in the queue. The number of samples stays the same.
     void replace(std::span<const float> samples) {
         for (std::size_t i = 0; i < std::min(samples.size(), count); ++i)
             room[(start + i) % room.size()] = samples[i];

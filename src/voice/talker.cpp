@@ -26,7 +26,7 @@ constexpr int most_concealed = 5;  // how many frames of sound are generated at 
 // has restarted its packet counter.
 constexpr int furthest = 100;
 constexpr milliseconds longest_silence(400);  // a longer pause ends the speech
-// if no packet arrives for this time, the program stops waiting for missing packets
+// if no new packet arrives for this time, the waiting packets are decoded even if earlier ones are missing
 constexpr milliseconds longest_wait_alone(60);
 // the buffer may have this many samples more than wanted; then the oldest are dropped
 constexpr std::size_t spare = 14400;
@@ -35,7 +35,7 @@ constexpr std::size_t fade = 120;  // samples to fade speech in and out without 
 // repeats itself.
 constexpr std::size_t shortest_period = 120, longest_period = 600;
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
-// if fewer samples are buffered, the program skips no sound to catch up
+// to catch up, the program leaves out sound only if at least this many samples are buffered
 constexpr std::size_t least_left = 2400;
 
 // Returns how many packets `to` is after `from`. After 65535 the counter begins again at 0.
@@ -91,9 +91,9 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// Returns how many samples should still be buffered when a packet arrives on time. The user hears this
-// reserve while a later packet is delayed. The result is at least `in_store`, and more if the packets' delays
-// vary much.
+// Returns how many samples should still be buffered when a packet arrives on time. If the next packet is
+// late, the user hears these samples meanwhile. The result is at least `in_store`, and more if the packets'
+// delays vary much.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -152,12 +152,11 @@ bool Talker::put_in_order(const VoicePacket& packet) {
     return true;
 }
 
-// Updates `due`, which decides when the speech after a pause begins to play. This must depend on when the
-// person began to talk, and not on how late the packets arrive.
-//
-// Some clients also send the sound from just before the microphone opened. They send the first five packets
-// after a pause at once. So as soon as one of these packets arrives, all five count as sent, even if the
-// others are late.
+// Updates `due`: how many samples would be buffered now if no packet were late. After a pause, speech begins
+// to play when `due` is large enough. So this depends on when the person began to talk, and not on late
+// packets. Some clients also send the sound from just before the microphone opened, and so send the first
+// five packets after a pause at once. When one of these packets arrives, all five count, even if the others
+// are late.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
         // Find out whether this client sends the first five packets after a pause together. If so, the sixth
@@ -167,7 +166,7 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // `place` is how many frames the packets up to this one add to the buffer. Lost packets in a short gap
+    // `place` is how many frames the buffer gets from all packets up to this one. Lost packets in a short gap
     // count, too, because generated sound replaces them. A long gap is not filled, so only the packets after
     // it count.
     auto first = waiting.front().sequence;
@@ -272,13 +271,13 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     std::size_t count = store.pop(samples);
     auto heard = samples.first(count);
     silent_chunks = std::ranges::all_of(heard, is_quiet) ? silent_chunks + 1 : 0;
-    // The speech ends if the person has stopped talking and all sound was played. It also ends if too many
-    // packets in a row are missing. Its end is faded out to avoid a click. The buffer may still contain a few
-    // samples, too few for a fade: drop them.
+    // The speech ends if the person has stopped talking and all sound was played, or if too many packets in a
+    // row are missing. Fade out its end to avoid a click. The buffer may still contain a few samples, which
+    // are too few for a fade of their own: drop them.
     bool ends =
         ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
     if (ends) store.clear();
-    buffering = ends;  // if the speech has ended, the buffer must fill again before the next speech is played
+    buffering = ends;  // after the end of the speech, wait until enough sound of the next speech is buffered
     std::size_t faded = std::min(fade, count);
     if (starts)
         for (std::size_t i = 0; i < faded; ++i) heard[i] *= float(i) / fade;
@@ -288,7 +287,7 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
 }
 
 // Whether to play the waiting packets now, although an earlier packet is still missing. If less sound than
-// `wanted` has arrived, playing begins later: 20 ms for each frame that is missing.
+// `wanted` has arrived, playing begins later, by the length of the sound that is missing.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -323,7 +322,7 @@ void Talker::begin_to_play() {
     std::size_t there = store.size();
     if (last_sequence && !waiting.empty()) {
         int behind = distance(*last_sequence, waiting.back().sequence);
-        // `behind` is negative if the client has restarted its packet counter
+        // If the client has restarted its packet counter, `behind` is negative and must not count.
         there += std::size_t(std::max(behind, 0)) * frame;
     }
     arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));

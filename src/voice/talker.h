@@ -27,7 +27,7 @@ class Talker {
 
     Talker(std::size_t wanted, Time now);
 
-    // a larger buffer helps against a bad network
+    // Sets how many samples to buffer. A larger buffer helps against a bad network.
     void set_wanted_store(std::size_t samples) { wanted = samples; }
 
     // Takes a packet and decodes all packets that can be decoded now. Returns true if the person begins to
@@ -90,9 +90,9 @@ class Talker {
     Codec codec = Codec::opus_voice;
     Time last_packet;
     std::optional<std::uint16_t> last_sequence;
-    bool buffering = true;  // plays nothing until enough sound is buffered
-    bool begun = false;  // enough sound has arrived to begin playing, even if some packets are still missing
-    float due = 0;       // how many samples would be buffered now if no packet were late
+    bool buffering = true;          // plays nothing until enough sound is buffered
+    bool begun = false;             // playing can begin now, even if some packets are still missing
+    float due = 0;                  // how many samples would be buffered now if no packet were late
     std::optional<Time> beginning;  // when the first packet after the pause arrived
     bool begins_at_once = false;    // this client sends the first packets after a pause together
     bool talking = false;

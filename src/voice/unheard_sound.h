@@ -14,8 +14,8 @@ class UnheardSound {
   public:
     using Time = std::chrono::steady_clock::time_point;
     static constexpr std::chrono::milliseconds chunk{10};
-    // If the loudspeaker pauses for less than this time, no sound is lost, because each talker's sound is
-    // buffered.
+    // If the loudspeaker's last request for sound is more recent than this, the recorder requests nothing. No
+    // sound is lost meanwhile, because each talker's sound is buffered.
     static constexpr std::chrono::milliseconds patience{250};
 
     void loudspeaker_asks(Time now) { asked = now; }  // may be called on any thread
@@ -23,8 +23,8 @@ class UnheardSound {
     // Returns how many blocks the recorder must request now. Always call this on the same thread.
     int take(bool is_recording, Time now) {
         // If this function was not called for a while, its thread was blocked, and perhaps the loudspeaker's
-        // thread was, too. The loudspeaker may then request its sound late. So give the loudspeaker time
-        // again, before the recorder requests the sound itself.
+        // thread was, too. The loudspeaker may then still request the sound late. So wait for the loudspeaker
+        // once more, before the recorder requests the sound itself.
         bool was_held_up = now - std::exchange(last_call, now) > patience;
         if (!std::exchange(was_recording, is_recording) || was_held_up) from = until = now;
         if (!is_recording || now - std::max(from, asked.load()) < patience) return 0;

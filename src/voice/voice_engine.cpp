@@ -43,9 +43,9 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
         // in its next round.
         devices_changed = true;
         if (muted_in_mixer) {
-            // The microphone was muted in the system's mixer, and now the devices have changed. Either the
-            // user has unmuted the microphone, or another microphone has replaced it, and others must not
-            // hear the user through that one. Until this is clear, drop all sound.
+            // The devices have changed while the microphone was muted in the system's mixer. Perhaps the user
+            // has unmuted the microphone. But perhaps another microphone has replaced it, and others must not
+            // hear the user through the new one. Drop all sound until the program knows what has happened.
             unsure_who_hears = true;
             wake_devices();
         }
@@ -206,8 +206,8 @@ void VoiceEngine::run_microphone() {
             std::lock_guard guard(played_lock);
             played.clear();
         }
-        // If the microphone is closed, also stop the sound file that is sent to others. If it continued when
-        // the microphone opens again, it would only confuse them.
+        // If the microphone is closed, also stop the sound file that is sent to others. If the file continued
+        // when the microphone opens again, it would only confuse the listeners.
         if (is_closed) transmit_sound.clear();
         // Most devices deliver complete frames of 20 ms. But if a part of an earlier frame is left over, each
         // frame is complete only when the next one arrives, so all sound is sent late. To avoid that, drop
@@ -293,9 +293,9 @@ void VoiceEngine::run_devices() {
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            // The program has muted the user, as `close_microphone` has requested. Forget that request. The
-            // new microphone may also be muted in the system's mixer and then replaced, even before the next
-            // round of this loop. Then `close_microphone` must be called again.
+            // The program has muted the user, as `close_microphone` has requested. Reset `has_asked`, so that
+            // `close_microphone` can be called again. That may be necessary before the next round of this
+            // loop: the new microphone may also be muted in the system's mixer and then replaced.
             has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();

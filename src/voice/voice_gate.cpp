@@ -46,8 +46,8 @@ bool VoiceGate::loud_enough(float level, float threshold) {
         quiet_samples = 0;
         return true;
     }
-    // `quiet_samples` cannot overflow: it begins at half of its largest value, and the rest lasts for
-    // millions of years.
+    // `quiet_samples` begins at half of its largest value. It cannot overflow, because the other half is
+    // enough for millions of years.
     quiet_samples += frame;
     return quiet_samples < hold;
 }

@@ -31,7 +31,7 @@ class VoiceGate {
     // that the gate is closed at first.
     std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
-    float doubt = 0;  // for how many seconds no voice was detected while the gate is open
+    float doubt = 0;  // for how many seconds the denoiser has detected no voice, while the gate is still open
 };
 
 // Automatic gain control: gives the user's voice an even loudness, block by block.

@@ -93,7 +93,7 @@ VoiceSettings load_voice_settings(const fs::path& folder) {
         settings.push_to_talk = fs::exists(folder / settings_file, ignored);
     // An infinite number would be written as null, and the program could not read the whole file any more.
     if (!std::isfinite(settings.activation_threshold)) settings.activation_threshold = 50;
-    if (file && !stored)  // the file is damaged: `update_json_file` keeps a copy of it and writes a new file
+    if (file && !stored)  // the file is damaged, so `update_json_file` copies it and writes a new one
         (void)update_json_file(
             folder, settings_file, [&](Json& value) { value = voice_settings_json(settings); },
             [](const Json&) { return false; });

@@ -38,7 +38,7 @@ float read_sample(const SampleFormat& format, std::string_view bytes) {
         return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0;
     }
     if (format.bits == 8) return (float(value) - 128) / 128;
-    // Shift the sample to the left, so that samples with fewer than 32 bits get the same scale.
+    // Shift the sample to the left until it fills 32 bits, so that samples of all sizes have the same scale.
     return float(std::int32_t(value << (32 - format.bits))) / 2147483648.0f;
 }
 

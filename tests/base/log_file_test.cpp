@@ -15,8 +15,9 @@
 #include "support/temporary_folder.h"
 
 namespace {
-int readable_entries = -1;  // after this many entries of a folder, `readdir` reports an error; -1 = never
-}
+// how many entries of a folder `readdir` returns before it fails; -1 = it never fails
+int readable_entries = -1;
+}  // namespace
 
 extern "C" dirent* readdir(DIR* folder) {
     if (readable_entries < 0 || readable_entries-- > 0)

@@ -181,9 +181,9 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    // The tabs for which the program has called `remove_connection`. With this call it tells the voice engine
-    // that a connection is lost, and the engine forgets who was talking. Otherwise the user would miss the
-    // first words that others say after the next login.
+    // The tabs for which the program has called `remove_connection`. This call tells the voice engine that a
+    // connection is lost, so that the engine forgets who was talking. If it did not forget that, the user
+    // would miss the first words that others say after the next login.
     std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
@@ -216,7 +216,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
 TEST_F(ConnectionsTest, TheUserIsToldWhetherThePrivilegeKeyOfTheLoginWorked) {
     server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
     connect({.privilege_key = " good "}, "a");
-    // the server refuses the key: it works only once, and the tab "a" has already used it
+    // the server refuses the key, because each key works only once and the tab "a" has used this one
     connect({.privilege_key = "good"}, "b");
     auto told = events_named("connection:on-privilege-key-used");
     ASSERT_EQ(told.size(), 2u);
@@ -424,7 +424,7 @@ TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
         });
     };
     server->silent = true;
-    kick();  // the connection is already lost, so the server never answers this kick
+    kick();  // the server no longer answers, but the program has not noticed that yet
     runtime.run_for(7s);
     ASSERT_EQ(tab->session.state, TabState::reconnecting);
     kick();
@@ -862,8 +862,8 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    // The pages are too slow to handle all events. But these messages are so short that they cannot be the
-    // reason. So the program must stay connected to the server.
+    // The pages are behind with their events. But these messages are so short that they cannot be the reason.
+    // So the program must stay connected to the server.
     say(1000);
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;

@@ -108,8 +108,8 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     rlimit full{3, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &full);
     ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    // This must be valid JSON, because the parser throws an exception for invalid JSON. While the process has
-    // no free file descriptor, the sanitizer would report that exception as a crash.
+    // The message must be valid JSON. For invalid JSON, the parser throws an exception. While the process has
+    // no free file descriptor, the sanitizer would report this exception as a crash.
     EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
     // For a moment the first process has no free file descriptor, so it cannot accept the next connection.
@@ -140,9 +140,9 @@ TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "y", {}).role, Role::first);
 }
 
-// Simulates that the program's lock file is locked, but the program cannot find out by which process. A child
-// process locks the file and ends. The file stays locked, because this test still has it open. But Linux
-// names only the child process as the owner of the lock.
+// Simulates a lock file that is locked by an unknown process. A child process locks the file and ends. The
+// file stays locked, because this test still has it open. But Linux names only the child process, which no
+// longer exists, as the owner of the lock.
 TEST(SingleInstance, a_holder_of_the_lock_that_is_not_found_runs_elsewhere) {
     TemporaryFolder folder;
     const int lock = ::open((folder.path / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

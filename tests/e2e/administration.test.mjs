@@ -137,7 +137,8 @@ test('an administrator and a guest', async (t) => {
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
     await Promise.all([openTool({ mode: 'inbox' }), openTool({ mode: 'complaints' })]);
-    await press(window, 'Keep writing'); // the two requests have caused only one question about the unsent text
+    // the program asks only once about the unsent text, although two requests need the window
+    await press(window, 'Keep writing');
     await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');
     await openTool({ mode: 'inbox' });

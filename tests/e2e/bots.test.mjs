@@ -137,8 +137,8 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await manager.locator('.dialog [type=search]').fill('nobody');
   await press(manager, 'Add');
   await shows(manager, '.dialog', 'Choose somebody first.');
-  // The focus may return from the search field to the "Add" button while the test fills in the field. Then the test
-  // fills it in again.
+  // While the test fills in the search field, the focus may jump back to the "Add" button. The field then does not
+  // contain the whole text, so the test fills it in again.
   await until('Jonas', async () => {
     if ((await manager.$eval('.dialog [type=search]', ({ value }) => value)) !== 'jon')
       await manager.locator('.dialog [type=search]').fill('jon');

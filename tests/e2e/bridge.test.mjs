@@ -109,8 +109,9 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    // The program has just sent an event to its own page. If the foreign page could receive events, it would get this
-    // one before the answer to its next call. So make a call, and then check that the page has received nothing.
+    // The program has just sent an event to its own page. If the foreign page got this event, too, it would get it
+    // before the answer to its next call. So make a call, wait for the answer, and then check that the page has
+    // received no event.
     assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });

@@ -292,7 +292,7 @@ test('the main window in a crowd', async (t) => {
     });
     const steps = () => page.evaluate(() => [document.activeElement.id, ...focused]);
     assert.deepEqual(await steps(), [someone]);
-    // The focused row stays in the DOM at its correct position when the user scrolls it out of sight.
+    // When the user scrolls the focused row out of sight, the row must stay in the DOM at its correct position.
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = 0));
     await page.evaluate(wander, 2, someone.slice(4));
     assert.deepEqual(await steps(), [someone]);

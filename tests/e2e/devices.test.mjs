@@ -48,7 +48,7 @@ function plugInMicrophone(wire = 'micwire') {
   return module;
 }
 function makeUsual(kind, name) {
-  // repeats the command until it works, because a new device may appear late
+  // the command fails until the new device exists, so repeat it
   while (spawnSync('pactl', [`set-default-${kind}`, name]).status !== 0);
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));

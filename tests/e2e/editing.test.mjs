@@ -238,8 +238,8 @@ test('editing together', async (t) => {
     const seen = async (person) => (await person.ask('connection:get-channel-edit-details', { channelId, refresh: true })).description;
     await mira.ask('connection:edit-channel', { channelId, neededPowers: { descriptionView: 70 } });
     assert.equal(await seen(mira), '[b]Welcome[/b] aboard');
-    // null = the program does not know the description, because Ana may not see it. If it were '', saving the form
-    // would delete the description.
+    // Ana may not see the description, so her program does not know it and returns null. If it returned '', saving
+    // the form would delete the description.
     assert.equal(await seen(ana), null);
   });
 

@@ -37,8 +37,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  // How often each thread would wake up in a second if it were never idle. For example, the runtime thread would wake
-  // up 20 times if it polled for changes. In a quiet channel, the threads must wake up much less often.
+  // How often each thread would wake up in a second if it never rested, for example because it polled for changes. In
+  // a quiet channel, the threads must wake up much less often.
   const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);
@@ -62,8 +62,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
     await sleep(200 + 30 * i);
   }
 
-  // The program must not save its own processor time at the sound server's expense: with a small buffer, the server
-  // would have to ask for sound all the time.
+  // The program must not use a small sound buffer to save its own processor time. The sound server would then have to
+  // ask for sound all the time.
   const speakers = JSON.parse(execFileSync('pactl', ['--format=json', 'list', 'sinks']));
   const { latency } = speakers.find(({ name }) => name === 'speaker');
   assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);

@@ -1,4 +1,4 @@
-// If the page does not react for only some seconds, the user notices nothing.
+// If the main window's page hangs for a few seconds or is reloaded, the microphone stays as the user wants it.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';

@@ -58,6 +58,6 @@ test('typing in the search for permissions: less than a frame for each key', asy
   }, '.permission-tools input[type=search]');
   const said = times.map(([text, ms]) => `"${text}" ${ms.toFixed(1)}`).join(', ');
   t.diagnostic(`milliseconds: ${said}; the yardstick ${yardstick.toFixed(1)}`);
-  const most = 16 * Math.max(1, yardstick / 6); // milliseconds: 16, or more on a slow computer
+  const most = 16 * Math.max(1, yardstick / 6); // the time limit for a search in ms: 16, or more on a slow computer
   for (const [text, ms] of times) assert.ok(ms < most, `"${text}" took ${ms} ms`);
 });

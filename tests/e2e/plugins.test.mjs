@@ -475,8 +475,8 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  // The program was busy, and could wrongly think that the plugin blocks the hidden window. It would then stop the
-  // plugin within this time.
+  // The program was busy, so it could wrongly think that the plugin blocks the hidden window. If it did, it would
+  // stop the plugin during this pause.
   await sleep(1500);
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);

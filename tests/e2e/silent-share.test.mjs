@@ -75,7 +75,7 @@ test('people hear each other while the share with their homes stands still', asy
   hum(t, 60);
   await sleep(2000);
   writeFileSync(sign, '');
-  // Makes both programs write to their logs.
+  // Makes both programs write to their logs, which are on the network share that no longer answers.
   for (const page of [speaker, listener]) ipc(page, 'app:log-renderer-error', { message: 'slow' }).catch(() => {});
   await sleep(2000);
   const stop = await listen('elsewhere');

@@ -112,9 +112,8 @@ export async function listen(sink, ear = 'mono', server) {
       for (let i = 0; i < rate; ++i) energy += samples[ms * rate + i] ** 2;
       levels[ms] = Math.sqrt(energy / rate) / 32768;
     }
-    // Each piece of recorded sound gives an estimate of the time when the recording started; `starts` contains these
-    // estimates. If the computer was busy, a piece arrived late, and its estimate is too late as well. So the
-    // earliest estimates are the correct ones.
+    // `starts` contains an estimate of the recording's start for each piece of recorded sound. If the computer was
+    // busy, a piece arrived late, and its estimate is too late as well. So the earliest estimates are the best.
     starts.sort((a, b) => a - b);
     return { samples, levels, start: starts[Math.floor(starts.length / 20)] };
   };

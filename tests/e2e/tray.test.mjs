@@ -37,8 +37,8 @@ async function startInPanel(t) {
 // has changed, so it waits for a fixed time.
 const menuFollows = () => sleep(1500);
 
-// Chooses an entry in the tray's menu with the keyboard. The arrow keys skip disabled entries, so `isThere` must tell
-// which entries are enabled.
+// Chooses an entry in the tray's menu with the arrow keys. These keys skip disabled entries, so `isThere` must return
+// whether an entry is enabled.
 async function choose(program, line, isThere = () => true) {
   const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
   await until('the menu', async () => {
@@ -71,7 +71,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   input('mousemove', 16, 16, 'click', '--repeat', 2, '--delay', 60, 1);
   await until('the window', isShown);
   await sleep(500);
-  assert.equal((await place()).x, 40); // the window appears where it was before
+  assert.equal((await place()).x, 40); // the window appears where it was before it was hidden
 
   await ipc(main, 'voice:set-muted', true); // muted, because a notice about the open microphone would cover the icon
   await menuFollows();
@@ -112,7 +112,7 @@ test('disconnecting from the tray menu asks in the window when something would b
 test('a start at login stays in the tray, also when the panel comes later', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));
-  // Skips the first-start questions, which the user has already answered.
+  // Marks the questions of the first start as answered, so that the program does not ask them.
   writeFileSync(join(home, 'kq/settings.json'), '{"view": {"firstStartDone": true}}');
   const earlier = await startProgram(t, { ...english, home });
   await ipc(await earlier.page('main'), 'app:open-settings-window');

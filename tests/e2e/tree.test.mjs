@@ -147,7 +147,8 @@ test('menus and dragging', async (t) => {
 
   await t.test('a right click that slips chooses nothing in its menu', async () => {
     await click(page, 'Games', 'mousedown', 3, 'sleep', 0.3, 'mousemove_relative', 9, 9, 'sleep', 0.05, 'mouseup', 3);
-    await sleep(300); // if the click had chosen an entry by mistake, the menu would close within this time
+    // if the click had chosen an entry of the menu by mistake, the menu would close within this time
+    await sleep(300);
     await until('the menu', () => openMenu(program));
     xdotool('key', 'Escape');
     await until('the menu to close', () => !openMenu(program));
@@ -266,7 +267,8 @@ test('menus and dragging', async (t) => {
     await click(page, 'Quiet corner', 'click', 1);
     await click(page, 'Games', 'keydown', 'ctrl', 'click', 1, 'keyup', 'ctrl');
     await page.waitForSelector(`${row('Games')}.selected`);
-    await sleep(500); // without the pause, this would be the second half of a double click
+    // without the pause, the program would take the next press of the mouse button for a double click
+    await sleep(500);
     await click(page, 'Games', 'mousedown', 1);
     let wobble = 0;
     await until('the line', async () => {

@@ -158,7 +158,7 @@ test('a visit', async (t) => {
 
   await t.test('a greeting that was put away stays away until it changes', async () => {
     await page.reload();
-    // when this text appears, the page has also received the server's greeting, and could show it
+    // when the page shows this text, it also has the server's greeting, and could show it by mistake
     await shows(page, '.info-panel-shell', 'Version');
     assert.equal(await page.$('.greeting'), null);
     const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');

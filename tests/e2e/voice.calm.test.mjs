@@ -42,7 +42,8 @@ test('users hear what is meant for them, as loud and from where they want', asyn
 
   hum(t, 90);
 
-  // Measures the loudness at one ear after a moment. The silence at the recorder's start does not count.
+  // Waits a moment and then measures the loudness at one ear. Ignores silence, because each recording begins with
+  // some.
   const loudness = async (ear) => {
     await sleep(700);
     const stop = await listen('elsewhere', ear);

@@ -11,7 +11,7 @@ async function start(t) {
   const main = await program.page('main');
   const waiting = () =>
     until('a page that is ready', async () => {
-      // searches for the page each time, since the program may have reloaded it
+      // finds the preloaded page again at each try, since the program may have reloaded it
       const page = await program.pageAt(address);
       return (await page.evaluate(() => document.documentElement.dataset.scheme).catch(() => null)) && page;
     });
@@ -36,7 +36,8 @@ test('a new window takes the waiting page, which shows the current settings', as
   );
   await program.window('Instellingen');
 
-  // The preloaded page is a normal window now. It gets events, and a reload does not change what it shows.
+  // The preloaded page now belongs to the settings window. It must get events, and after a reload it must show the
+  // settings again.
   await ipc(main, 'app:sync-application-language', { language: 'en' });
   await shows(page, 'h1', 'Settings');
   await page.reload();

@@ -90,7 +90,7 @@ test('people watch a video together', async (t) => {
     });
     return frame.evaluate(work);
   };
-  // The current position of each player, and the time at which the test has read it.
+  // The state of each player, its position in the video, and the time at which the test has read them.
   const times = () =>
     Promise.all(
       people.map((page) => inPlayer(page, '({ isPlaying: now.isPlaying, now: time(), at: Date.now() })')),
@@ -295,7 +295,7 @@ test('a click in the player opens its link in the browser, and nothing else open
     return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
   });
   const { id } = await program.window('Talvori KQ');
-  await program.browser.disconnect(); // without this, the debugger would pause new windows
+  await program.browser.disconnect(); // otherwise the debugger would pause new windows
   await sleep(1000);
   for (let i = 1; i <= 6; ++i) {
     execFileSync('xdotool', ['mousemove', '--window', id, x, y, 'click', 1].map(String));

@@ -131,7 +131,7 @@ test('every kind of window', async (t) => {
       await reaches(page, kind.route.replace('TAB', tab));
       assert.equal((await ipc(page, 'connection:get-server-info')).address, (kind.bound ? its : active).address);
     }
-    // A window with `grows` adapts its height to its content, but is never smaller than the size of its kind.
+    // A window with `grows` adapts its height to its content. For such a window, `size` contains the smallest height.
     const [wide, tall] = kind.size;
     await becomes(
       async () =>
@@ -169,7 +169,8 @@ test('requests that follow each other closely end in one window, as the last one
     const page = await program.page('settings');
     await reaches(page, 'settings?page=hotkeys');
 
-    // After its route has changed, the window must still receive events from the program.
+    // The second request has changed the page that the window shows. The window must still receive events from the
+    // program.
     const changes = await hear(page, 'app:on-view-preferences-changed');
     await ipc(main, 'app:open-settings-window', { page: 'playback' });
     await reaches(page, 'settings?page=playback');

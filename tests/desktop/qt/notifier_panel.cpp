@@ -51,7 +51,7 @@ int take_news(sd_bus_message* message, void*, sd_bus_error*) {
     unsigned replaced = 0;
     sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
     int result = sd_bus_reply_method_return(message, "u", ++news_count);
-    // Print this line last: the test waits for it, and may then end this program at once.
+    // Print this line last, because the test may end this program as soon as it has read the line.
     std::cout << title << ": " << text << std::endl;
     return result;
 }

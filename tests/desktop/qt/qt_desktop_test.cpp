@@ -558,7 +558,7 @@ std::string packed(std::string_view file) {
 // Qt calls `statx` to get information about a file or folder. This replacement simulates a network share that
 // does not answer: for files in "silent-share" it hangs while `is_share_silent` is true.
 extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* found) noexcept {
-    // stop hanging after this time, because the test has failed by then
+    // `statx` hangs for at most 60 seconds, because the test has failed by then
     const auto end = kq::Clock::now() + kq::seconds(60);
     while (kq::is_share_silent && kq::Clock::now() < end && std::string_view(path).contains("/silent-share"))
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
