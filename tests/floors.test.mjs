@@ -13,9 +13,9 @@ const filesIn = (folder, kind) =>
   readdirSync(join(house, folder), { recursive: true }).filter((file) => kind.test(file) && !file.includes('.test.'));
 const found = (text, pattern) => [...text.matchAll(pattern)].map(([, first]) => first);
 
-// Checks which parts of the program use which other parts. Each pair in `uses` means that the first part uses the
-// second one. The table in the file `page` lists the layers, one in each row. Returns the pairs that break the order
-// of the layers, and the pairs within a layer that form a cycle.
+// Finds dependencies that are not allowed. Each pair in `uses` means that the first part of the program uses the
+// second one. The table in the file `page` lists the parts: each part may only use parts from its own row or from
+// rows above it. Parts from the same row must not use each other in a cycle.
 function wrong(uses, page) {
   const floors = found(read(page), /^\| `(\w+)(?:\/|\.tsx?)` /gm);
   const rise = ([who, whom]) => floors.indexOf(whom.split(/[/.]/)[0]) - floors.indexOf(who.split(/[/.]/)[0]);

@@ -61,7 +61,7 @@ class FakeAudio : public AudioSystem {
 
     AudioFormat format;
     std::string refusal;             // if not empty, opening a device fails with this error
-    std::atomic<bool> slow = false;  // whether devices are still starting, or deliver no sound
+    std::atomic<bool> slow = false;  // true = open devices do not run: they hang, or are still starting
     int opened = 0;
     bool is_quiet = false;  // whether the program has last reported silence; a real device would sleep then
     std::atomic<int> woken = 0;

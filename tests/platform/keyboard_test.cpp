@@ -108,8 +108,8 @@ TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
 }
 
 TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
-    // Lists four keys for some keyboard layouts, in the format of `xmodmap -pke`: left of 1, right of P,
-    // right of Ä, and the keys of Y and Z.
+    // Some keys of different keyboard layouts, in the format of `xmodmap -pke`. Each key has a list of the
+    // characters that it types. A "|" separates the keys.
     const std::string german =
                           "dead_circumflex degree dead_circumflex degree U2032 U2033|"
                           "adiaeresis Adiaeresis adiaeresis Adiaeresis dead_circumflex dead_caron|"
@@ -133,8 +133,8 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        // The physical keys that must trigger `key` while the first, second or third keyboard layout is
-        // active. 0 is the first key of `layout`.
+        // The user can switch between up to three keyboard layouts. For each of them: the physical keys that
+        // must trigger `key`, as their positions in `layout`. 0 is the first key.
         std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{

@@ -17,11 +17,11 @@ struct RoughNetwork {
     double loss = 0, doubling = 0;  // share of the datagrams that are lost or duplicated
     std::chrono::microseconds delay{10'000}, jitter{0};
 
-    // A bottleneck sends one datagram after the other. If a datagram would have to wait longer than
-    // `patience`, it is lost.
+    // Simulates a slow connection, on which datagrams wait in a queue. If a datagram would have to wait
+    // longer than `patience`, it is lost.
     double bytes_per_second = std::numeric_limits<double>::infinity();
     std::chrono::milliseconds patience{300};
-    WireTime free_at[2];  // when the bottleneck is free again, for each direction
+    WireTime free_at[2];  // when the queue of the slow connection is empty again, for each direction
 
     struct Delivery {
         int to;

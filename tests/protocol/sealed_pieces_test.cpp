@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-// Decrypts these bytes; an error if they end too early.
+// Decrypts an encrypted file. Returns an error if the file is incomplete or damaged.
 Result<std::string> read_all(const std::string& key, std::string_view bytes) {
     SealedPieces pieces(key, SealedPieces::End::reads);
     auto fill = [&](std::span<char> wanted) -> Result<> {

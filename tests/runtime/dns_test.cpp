@@ -59,9 +59,9 @@ TEST(SrvAnswer, NoRecordsAreNoFailure) {
 TEST(SrvAnswer, HostileBytesAreRefused) {
     auto place = char(question.size() + 18);  // the position of the first record's host name
     for (auto& host : {
-             "\xc0"s + place,                // a name that refers to itself
-             "\1a\xc0"s + place,             // a name that leads back to its own beginning
-             "\xff\xff"s,                    // a name that continues after the message's end
+             "\xc0"s + place,     // a compressed name that refers to itself
+             "\1a\xc0"s + place,  // a compressed name that ends with a reference to its own beginning
+             "\xff\xff"s,         // a name that continues after the message's end
              "\x40" + std::string(64, 'a'),  // a label that is too long
              "\3a.b\0"s,
              "\3a\0b\0"s,

@@ -61,9 +61,9 @@ TEST_F(SharingTest, TheSameQuestionAskedMeanwhileGetsTheSameAnswer) {
     runtime.run_until_idle();
     EXPECT_THAT(seen, testing::UnorderedElementsAre("a 1", "a 1", "bad no 2", "bad no 2", "a 3"));
 
-    // Callers who ask for the same data share one request. After a new login, an old answer must not be used
-    // for new callers. `answers = {}` simulates this login while a request is running: the earlier callers
-    // still get its answer, but later callers start a new request.
+    // Callers who ask for the same data share one request. `answers = {}` simulates a new login while such a
+    // request is running. The earlier callers still get its answer. Later callers start a new request,
+    // because they must not get data from before the login.
     seen.clear();
     ask("a");
     ask("a");

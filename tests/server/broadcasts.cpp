@@ -26,7 +26,8 @@ PropertyMap row_of(const Broadcast& broadcast) {
             {"bid", std::to_string(broadcast.id)}};
 }
 
-// Sends the client a list of all broadcasts in its channel. If there are none, the list has one empty row.
+// Tells the client which screens and cameras are shared in its channel. If there are none, the list has one
+// empty row.
 void tell_list(TestServer& server, ClientId client) {
     std::vector<PropertyMap> rows;
     for (auto& each : broadcasts(server).all)

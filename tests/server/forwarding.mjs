@@ -115,8 +115,9 @@ class Source {
   }
 }
 
-// A media line of a client's session. A line that receives media uses the first codec that the sender offers. A line
-// that sends media to a viewer offers all codecs, since it can forward another stream later.
+// A media line ("m=") of a client's session description, which transports pictures or sound in one direction. A line
+// that receives media uses the first codec that the sender offers. A line that sends media to a viewer offers all
+// codecs, since it can forward another stream later.
 class Line {
   constructor(client, { kind, mid, direction, offered }) {
     const sends = direction === 'sendonly' || direction === 'sendrecv';

@@ -19,9 +19,9 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   public:
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     using Receiver = std::function<void(std::string_view datagram)>;
-    // A function that connects a client to a server. It gets the client's `Receiver`, which the server calls
-    // with each datagram for the client. It returns a `Sender`, which the client calls with each datagram for
-    // the server. `TestServer::plug_in` connects both in memory, and `cable_to` over UDP.
+    // A function that connects a client to a server. It gets the client's `Receiver` and returns a `Sender`.
+    // The server calls the `Receiver` to send a datagram, and the client calls the `Sender`.
+    // `TestServer::plug_in` connects both in memory, and `cable_to` over UDP.
     using Cable = std::function<Sender(Receiver)>;
 
     // Connects and logs in at once. `login` adds parameters to the command "clientinit". Pass passwords as

@@ -16,14 +16,15 @@ void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count
 // sentence when the user stops talking, whispers back to whispers, and sends private messages back.
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 
-// Lets every user give the server orders in the server's chat, for tests that reach the server only as a
-// client:
-// "!people 500", "!talkers 20", "!silence 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart";
-// "!say 100 BASE64": sends this command text to everybody 100 times, with a running number in place of "{n}"
-// and 16,000 letters in place of "{long}";
-// "!lie 100000 banlist BASE64": answers "banlist" with that many rows of this text from now on, 0 = with
-// nothing at all; "!honest" ends all lies;
-// "!file letter.txt BASE64": lists of files show these properties for this file from now on.
+// Some tests reach the server only as a client. They control it by messages in the server's chat, which every
+// user may send:
+// "!people 500", "!talkers 20", "!silence 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart"
+// "!say 100 BASE64": sends this command to all clients 100 times. "{n}" becomes a running number, and
+// "{long}" becomes 16,000 letters.
+// "!lie 100000 banlist BASE64": from now on, the server answers "banlist" with 100,000 rows of this text.
+// With 0 rows, it does not answer at all.
+// "!honest": ends all lies
+// "!file letter.txt BASE64": from now on, lists of files show these properties for this file.
 void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server);
 
 }  // namespace kq

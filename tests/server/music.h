@@ -20,11 +20,11 @@ std::vector<PropertyMap> songs_of(TestServer& server, const std::string& playlis
 PropertyMap* find_playlist(TestServer& server, const std::string& id);  // null = no such playlist
 void remove_song(TestServer& server, const std::string& playlist, const std::string& song);
 
-// Call this after a playlist was deleted. The bot that has played it stops.
+// Call this when a playlist is deleted. If a music bot uses this playlist, the bot stops.
 void playlist_gone(TestServer& server, const std::string& id);
 
-// Sends an event to all followers except the client `but`. That client has sent the command, so it already
-// gets the data in the answer.
+// Sends an event to the clients in `followers`, but not to the client `but`. That client has caused the event
+// by a command, and gets the same data in the answer.
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);
 

@@ -1,7 +1,7 @@
 #include "server/permission_values.h"
 
-// Lists all permissions of the server and their values in the default groups. The sections are those of
-// permission editors.
+// Lists all permissions of the server and their values in the default groups. The sections are those that
+// users see when they edit permissions.
 
 namespace kq {
 namespace {

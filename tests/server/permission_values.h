@@ -15,8 +15,8 @@ struct PermissionValue {
     std::int64_t value = 0;
     bool negated = false, skip = false;
 };
-// The values of permissions, by name. A permission's grant has its own entry: the permission's name with
-// `grant_prefix`.
+// The values of permissions, by name. Each permission also has a grant, which decides who may change the
+// permission. The grant has its own entry, whose name is `grant_prefix` and the permission's name.
 using PermissionValues = std::map<std::string, PermissionValue, std::less<>>;
 
 // The group, person or channel to which a permission's value belongs. The protocol sends the numbers of
@@ -61,7 +61,8 @@ Permissions& permissions(TestServer& server);
 // Adds permissions with generated names, to test long lists. Call this before a client loads the permissions.
 void make_up_permissions(TestServer& server, int count);
 
-// Returns 0 for an unknown name. Ids of grants contain `grant_bit`.
+// Returns the id of a permission, or 0 if the name is unknown. A permission's grant, which decides who may
+// change the permission, has the same id with `grant_bit`.
 std::uint64_t permission_id(TestServer& server, std::string_view name);
 
 // Returns the value of a permission for a person in a channel. Each of these values replaces the one before:

@@ -13,9 +13,9 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// Finds a permission's value for a single playlist; nullopt = not set. `list` is the name of the list to
-// search: one list contains the powers of people, the other one the powers that playlists require. `wanted`
-// contains properties that the row must have.
+// Returns the value of a permission that applies to a single playlist; nullopt = not set. `list` is "playlist
+// client permissions" for the power of a person, or "playlist permissions" for the power that the playlist
+// requires. `wanted` contains the properties by which the value is found.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(
@@ -42,9 +42,8 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {
     return own == -1 || own >= std::max<std::int64_t>(1, needed.value_or(0)) ? ok : missing(server, power);
 }
 
-// Runs a command that only reads or changes a list in `server.records`. The functions below call this after
-// they have checked the client's rights. Commands that need no such function are run by
-// `TestServer::command`.
+// Runs a command that only reads or changes a list in `server.records`. Check the client's rights before you
+// call this.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {

@@ -12,12 +12,12 @@ struct Verb {
     Operation operation;
     std::string_view list;
     std::string_view answer = {};
-    // The names of the properties that identify a record, like a primary key. A new record replaces the one
-    // that has the same values. If the key is a single property, and the command does not set it, the server
-    // creates a new id.
+    // The names of the properties that identify a record, like a primary key. If a new record has the same
+    // values as an old one, it replaces the old one. If there is only one such property, and the command does
+    // not set it, the server creates a new id.
     std::vector<std::string_view> key = {};
-    // How a new record stores its author. Each pair contains the name of a property of the record, and the
-    // name of the author's property whose value it gets.
+    // The data about its author that a new record stores. Each pair contains a property's name in the record,
+    // and its name in the author's data.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 

@@ -19,9 +19,9 @@ class Records {
         std::string_view name;  // the event that answers the command; "" = none
         std::vector<PropertyMap> rows;
     };
-    // Runs a command that reads or changes a list. Returns nullopt if no list has this command. `author`
-    // contains data of the client that has sent the command: "name", "uid", "cldbid" and "time". New records
-    // store them.
+    // Runs a command that reads or changes a list. Returns nullopt for all other commands. `author` contains
+    // data about the client that has sent the command: "name", "uid", "cldbid" and "time". New records store
+    // these data.
     std::optional<Answer> command(const std::vector<Command>& entries, const PropertyMap& author);
 
     std::map<std::string_view, std::vector<PropertyMap>> lists;

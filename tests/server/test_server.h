@@ -50,8 +50,9 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Records records;
     FileStore files;
 
-    // Files that implement commands can store their own data in the server, by the type of the data: for
-    // example, `of<Music>()` returns the data of the music bots. The first call creates the data.
+    // Returns the server's only object of this type, and creates it at the first call. Files that implement
+    // commands store their data in such objects. For example, `of<Music>()` returns the data of the music
+    // bots.
     template <class State>
     State& of() {
         return seats.of<State>();

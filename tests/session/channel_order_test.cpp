@@ -9,8 +9,8 @@
 namespace kq {
 namespace {
 
-// Implements the protocol's rule for the order of channels word by word. This is slow, and only the reference
-// for the fast function.
+// A slow and simple version of the protocol's rule for the order of channels. The test compares
+// `display_order`, which is fast, with it.
 std::vector<std::size_t> slow_display_order(const std::vector<Sibling>& siblings) {
     std::vector<std::size_t> remaining(siblings.size()), placed;
     std::iota(remaining.begin(), remaining.end(), 0);

@@ -90,7 +90,7 @@ TEST_F(MuteTest, OneTabSpeaks) {
 
 TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     auto second = connect("tab-2", true);
-    press('m');  // this also mutes the second tab, which has the microphone but is not active
+    press('m');  // this also mutes the second tab, whose microphone was open
     EXPECT_EQ(flags(*second), 'm');
     auto third = connect("tab-3", true);
     EXPECT_EQ(flags(*third), 'm') << "a new server does not hear the user, either";
@@ -123,7 +123,7 @@ TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
 TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     auto second = connect("tab-2", true);
     auto both = [&] { return std::string({flags(*tab), flags(*second)}); };
-    press('m');  // this also mutes the second tab, which has the microphone but is not active
+    press('m');  // this also mutes the second tab, whose microphone was open
     open_microphone_again(registry);
     EXPECT_EQ(both(), "m-");
     press('m');
@@ -138,8 +138,8 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     open_microphone_again(registry);
     EXPECT_EQ(both(), "-m") << "the user has chosen another tab since";
 
-    // The connection of the second tab has failed, but the tab is still marked as "microphone open". It
-    // transmits nothing, so it does not count.
+    // The second tab is still marked as "microphone open", but its connection has failed. So only people on
+    // the first server have heard the user, and the microphone must open there again.
     second->session.state = TabState::error;
     second->session.input_muted = false;
     registry.active = "tab-2";
@@ -174,9 +174,9 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
               "mm")
         << "the user was muted at the last press";
 
-    // The user is away from the first server, and its tab is active. The sound is already off there, but
-    // people on the second server still hear the user. So if the user presses the key that turns the sound
-    // off, this must mute the microphone on the second server.
+    // The first server's tab is active. The user is away there, so its sound is already off. But people on
+    // the second server still hear the user. So the key that turns the sound off must mute the microphone on
+    // the second server.
     press('a');
     registry.active = "tab-2";
     press('u');

@@ -192,9 +192,9 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     });
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += "second ";
-        // Usually the pages get changes of the channel tree a little later. `finish_publication` sends them
-        // at once. A feature calls it before it sends an event about the moved client, so that the pages get
-        // the tree first.
+        // Pages usually get changes of the channel tree a little later than other events. A feature can call
+        // `finish_publication` before it sends an event about a moved client. The pages then get the changed
+        // tree first.
         finish_publication(seen_tab);
         seen_tab.of<Moves>().seen += short_events().back();
     });
@@ -256,8 +256,8 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     tab->session.state = TabState::reconnecting;
     reset_session(*tab);
-    // The tab keeps the data of a login until the next login. So the login's `at_end` callback has not run
-    // yet.
+    // After the connection is lost, the tab keeps the data of its login until the next login. So the `at_end`
+    // callback of this login has not run yet.
     EXPECT_EQ(course, "");
     handle(*tab, "initserver aclid=10");
     EXPECT_EQ(course, "login ");

@@ -87,16 +87,17 @@ std::vector<float> pieces(std::span<const float> sound) {
     return levels;
 }
 
-// Returns how much of a word the listener missed, from 0 to 1. The word and the heard sound are compared in
-// pieces of 10 ms. The heard sound may start late or be a little shorter, so the two are aligned first,
-// without skipping a piece. A piece is missed if the listener heard almost nothing at that time.
+// Returns how much of a word the listener missed: 0 = nothing, 1 = everything. Compares the word with the
+// heard sound, in pieces of 10 ms. The heard sound may start late or be a little shorter, so the two are
+// aligned first. A piece is missed if the listener heard almost nothing at that time.
 double missing(std::span<const float> said, std::span<const float> heard) {
     auto original = pieces(said), copy = pieces(heard);
     struct Way {
         double cost = 0;  // the total difference of the aligned pieces so far
         int silent = 0;
     };
-    std::vector<Way> ways(copy.size());  // the best alignment that ends at each heard piece
+    // for each piece of the heard sound: the best alignment that ends with this piece
+    std::vector<Way> ways(copy.size());
     for (std::size_t i = 0; i < original.size(); ++i)
         for (std::size_t j = copy.size(); j-- > 0;) {
             if (i > 0 && j > 0 && ways[j - 1].cost < ways[j].cost + 0.01)
@@ -187,9 +188,9 @@ TEST(Conversation, TheFirstWordIsHeardSoonOnABadNetworkToo) {
     for (int i = 0; i < times; ++i) {
         auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
         std::ranges::reverse(heard);
-        // `heard` has been reversed, so `first_sound` returns the time between the end of the heard word and
-        // the end of the recording. Without any delay this would be 1100 ms, because the word ends after 900
-        // of 2000 ms. So the delay is the difference between 1100 ms and this time.
+        // The recording is 2000 ms long, and the word ends after 900 ms. So without any delay there would be
+        // 1100 ms of silence after the word. `first_sound` measures this silence, because `heard` has been
+        // reversed. The delay makes it shorter.
         sum += 1100 - first_sound(heard);
     }
     EXPECT_LT(sum / times, 130);

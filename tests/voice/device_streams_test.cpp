@@ -62,9 +62,9 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 
-    // The user has chosen a headset. After it was unplugged and plugged in again, the program must use it
-    // again. Later the sound server chooses another default device, and moves the program's sound to it. The
-    // program must then open the headset once more.
+    // The user has chosen a headset. They unplug it and plug it in again, and the program must use it again.
+    // Later the sound server chooses another default device, and moves the program's sound to that device.
+    // The program must then open the headset once more.
     room.settings.output_device_id = "ma-headset";
     room.settings.input_device_id = "ma-mic";
     room.audio.plug(built_in);
@@ -357,9 +357,9 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// `PlaybackFeed` requests the mixed sound in blocks. If `fill` returns false, the device sleeps until the
-// program wakes it. So `fill` may return false only if it has just received a silent block. While it still
-// plays the rest of an older block, new sound may already be waiting.
+// If `fill` returns false, the loudspeaker sleeps until the program wakes it. So `fill` may return false only
+// if it has just requested a new block of sound, and this block was silent. While it still uses the rest of
+// an older block, new sound may already be waiting.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

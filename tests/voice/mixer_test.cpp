@@ -204,7 +204,8 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    // of all packets, the jitter buffer keeps only 400 ms: its usual 100 ms and 300 ms more
+    // All 60 packets have arrived at once. The jitter buffer keeps only 400 ms of their sound: its usual 100
+    // ms and 300 ms more.
     EXPECT_EQ(flooded.store(), 40);
 }
 
@@ -235,7 +236,7 @@ TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
             }
         }
         EXPECT_LE(longest, longest_silence) << what;
-        EXPECT_LE(listener.store(), 130) << what;  // the delay must stay limited
+        EXPECT_LE(listener.store(), 130) << what;  // at most 1.3 s of sound may wait
     }
 }
 
@@ -364,7 +365,7 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     auto say = [&](float word, std::size_t seconds, SoundTurn turn) {
         listener.mixer.play(std::vector<float>(seconds * 48'000, word), 1, turn);
     };
-    // Returns which different sounds are heard, in their order.
+    // Returns the loudness of the sounds that are heard one after the other, in percent. 0 = a pause.
     auto heard = [&] {
         std::vector<int> words;
         for (int i = 0; i < 1200; ++i) {

@@ -17,7 +17,7 @@ struct Span {
 struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
-    Span busy;  // the microphone delivers the sound of this period only at its end, all together
+    Span busy;  // the microphone delivers no sound in this period, and everything at once after it
     // The loudspeaker is late: it requests the sound of this period only at the end of the period. By then
     // the recorder has already recorded the period without the loudspeaker, and must not record it again.
     Span asks_late;

@@ -42,7 +42,8 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EXPECT_GT(loudness(bob.audio.hear(9600)), 0.02f);
     speaking.join();
 
-    // If the microphone is closed or the connection ends, listeners no longer see the speaker talk.
+    // After the microphone is closed, the speaker's program sends no more sound. After the listener's
+    // connection ends, the speaker is no longer shown as talking.
     ada.engine->apply_routing({.transmit = "tab", .any_connected = false});
     EXPECT_TRUE(wait_until([&] { return !ada.engine->is_transmitting(); }));
     bob.engine->remove_connection("tab");
@@ -154,7 +155,7 @@ TEST(VoiceEngine, RecordsTheOthersWhileTheLoudspeakerIsAway) {
     room.engine->recorder.start();
     ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 3)));
     std::this_thread::sleep_for(milliseconds(1500));
-    for (int i = 0; i < 20; ++i) {  // the loudspeaker requests sound again
+    for (int i = 0; i < 20; ++i) {  // after a long pause, the loudspeaker requests sound again
         room.audio.hear(480);
         std::this_thread::sleep_for(milliseconds(10));
     }

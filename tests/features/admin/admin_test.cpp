@@ -338,8 +338,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     }
 }
 
-// The server reuses client ids. If a dialog stays open for a long time, its client id may belong to another
-// person.
+// While a page shows a dialog about Bob, he may leave, and the server may give his client id to another
+// person. The program must not kick or ban that person.
 TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     const Json bob{{"clientId", 2}, {"uniqueId", "bob"}, {"banIp", false}, {"banHwid", false}};

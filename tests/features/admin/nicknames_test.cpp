@@ -100,7 +100,7 @@ TEST_F(NicknamesTest, WhatIsWrongIsSaid) {
     EXPECT_EQ(ask("server-nicknames:resolve", {{"nickname", " "}}), fail("Server-Nickname fehlt"));
     EXPECT_THAT(requests, IsEmpty());
 
-    // refused, since the connection is not encrypted and others could read the user's key
+    // the program refuses this address: without encryption, others could read the user's key
     own.service = "http://names.example.org";
     EXPECT_FALSE(ask("server-nicknames:list"));
     EXPECT_THAT(requests, IsEmpty());

@@ -98,7 +98,7 @@ TEST_F(AvatarsTest, ThePermissionSetsTheLimit) {
     for (int none : {0, -7}) {
         allow(none);
         EXPECT_THAT(upload().error().text, StartsWith("Avatar-Upload nicht erlaubt"));
-        // pages use this key to show the text in their language
+        // pages translate this key into the user's language
         EXPECT_EQ(upload().error().key, "failure.avatarNotAllowed");
     }
     allow(100);

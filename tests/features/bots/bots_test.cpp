@@ -16,8 +16,8 @@ using testing::IsEmpty;
 
 struct BotsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // Events that the fake server sends just before it answers a command. Each entry contains the beginning
-    // of the command and the events.
+    // The events that the fake server sends just before it answers a command. Each pair contains the
+    // beginning of the command, and the events.
     std::vector<std::pair<std::string, std::string>> news;
     std::vector<std::pair<std::string, CommandReply>> replies;
 

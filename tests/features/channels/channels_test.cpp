@@ -94,7 +94,7 @@ TEST_F(ChannelsTest, ReadsAChannelAnewAndKeepsItWhenTheServerRefuses) {
     answer({{"channelinfo", refusal(2568)}});
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-2")->at("topic"), "Tea");
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-9").error().server_code, 2568);
-    // the server reports "nothing has changed" as an error, but it is none
+    // the server reports "nothing has changed" as an error, but the program must treat it as a success
     answer({{"channeledit", refusal(1283)}});
     EXPECT_EQ(ask("connection:edit-channel", {{"channelId", "ch-2"}, {"topic", "Milk"}}), nullptr);
 }

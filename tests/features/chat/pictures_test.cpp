@@ -56,9 +56,9 @@ std::string gif_of(int width, int height) {
         bits |= std::uint32_t(code) << count;
         for (count += bits_each; count >= 8; count -= 8, bits >>= 8) packed += char(bits & 0xff);
     };
-    // Compresses a picture of a single colour with LZW, the compression of GIF files. Each code stands for a
-    // run of pixels: code 0 for one pixel, code 6 for two, code 7 for three, and so on. After code 4095 the
-    // table of codes is full. Code 4 clears the table, and the next runs are short again.
+    // Compresses a picture of a single colour with LZW, like a GIF file. Each code stands for a run of
+    // pixels, which is one pixel longer than the previous run: code 0 = one pixel, 6 = two pixels, 7 = three
+    // pixels. When the table of codes is full, code 4 clears it, and the runs begin with one pixel again.
     for (int left = width * height, next = 4096; left > 0; ++next) {
         if (next > 4095) {
             add_code(4);

@@ -90,7 +90,8 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     EXPECT_FALSE(fs::exists(folder));
 }
 
-// The archive repeats 65,533 bytes at once from a distance of 65,533 bytes. Only Deflate64 allows that.
+// In this archive, a single code repeats 65,533 bytes. Normal ZIP files (Deflate) do not allow that, but
+// Deflate64 does.
 TEST_F(Archives, ZipReadsDeflate64) {
     auto archive =
         QByteArray::fromHex(

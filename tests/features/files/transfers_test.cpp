@@ -329,7 +329,7 @@ struct Door {
 };
 
 TEST(Transfer, EndsSoonWhenNobodyWantsItAnyMoreThoughTheServerIsSilent) {
-    Door silent;  // accepts connections, but never reads or writes
+    Door silent;  // a server that accepts connections, but never reads or writes
     TransferRoute route{.server = "127.0.0.1", .port = silent.port, .key = "key"};
 
     auto start = Clock::now();
@@ -495,7 +495,7 @@ TEST_F(Tickets, SayWhereTheFileIs) {
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(download().text, "");
         EXPECT_EQ(read_file(folder.path / "c").value_or("nothing"), "x");
-        ticket.erase("port");  // in the second round, the server's ticket does not contain the port
+        ticket.erase("port");  // for the second download, the server does not send a port
     }
 }
 

@@ -314,7 +314,7 @@ TEST_F(ForumTest, AnUnpluggedDiskDoesNotLogTheUserOut) {
     auto changes = events_named("forum:on-identity-changed").size();
     TemporaryFolder elsewhere;
     fs::rename(folder.path, elsewhere.path / "unplugged");
-    fs::create_directory(folder.path);  // while a disk is unplugged, its mount point is an empty folder
+    fs::create_directory(folder.path);  // simulates an unplugged disk: its mount point is an empty folder
     runtime.run_for(seconds(5));
     EXPECT_EQ(text_at(*ask("forum:get-identity"), "username"), "Ann");
     fs::remove(folder.path);

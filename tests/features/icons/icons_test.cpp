@@ -169,7 +169,7 @@ TEST_F(IconsTest, AreAddedListedAndRemoved) {
 
     const Error built_in = ask("icons:delete", {{"iconId", 1000}}).error();
     EXPECT_EQ(built_in.text, "Lokale Icons können nicht gelöscht werden");
-    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // pages use this key to show the text in their language
+    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // pages translate this key into the user's language
     EXPECT_EQ(ask("icons:delete", {{"iconId", id}}), nullptr);
     EXPECT_EQ(icon(id)["status"], "error");
     EXPECT_THAT(events_named("icons:on-changed"), ElementsAre(Json{{"iconId", id}, {"action", "uploaded"}},

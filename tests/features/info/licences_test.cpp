@@ -52,7 +52,7 @@ TEST(Licence, IsAskedForOnceInTenMinutes) {
                            "https://licences.example.org/admin/api/voip/license?address=a.example.org"));
     answer = std::unexpected(http_timeout);
     EXPECT_EQ(log_in(), "none");
-    EXPECT_EQ(log_in(), "none");  // the program does not cache a failure
+    EXPECT_EQ(log_in(), "none");  // after a failed request, the program asks again at the next login
     EXPECT_EQ(asked.size(), 3u);
 }
 

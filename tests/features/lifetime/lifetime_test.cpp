@@ -66,7 +66,8 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
 TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     start();
     add_live_tab();
-    // A reload has removed the question from the page. So the next attempt to close the window asks again.
+    // The user closes the window, and the page asks whether to quit. Then the page is loaded again, and the
+    // question disappears. So the next attempt to close the window must ask again.
     tell(Kind::close_requested);
     tell(Kind::page_loaded);
     tell(Kind::close_requested);
@@ -84,12 +85,12 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     losses.has_draft = true;
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
-    // The user's desktop session is ending, and they may have left the computer already. So the program mutes
-    // the microphone while its question is open.
+    // The user's desktop session is ending, and the program asks whether to quit. The user may have left the
+    // computer already. So the program mutes the microphone while it waits for the answer.
     EXPECT_TRUE(registry.preferred.input_muted);
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
-    // the first question is still open, but the user would no longer lose anything
+    // there is no unsent draft any more, so the program quits without an answer to its first question
     tell(Kind::close_requested);
     EXPECT_TRUE(desktop.has_quit);
 }
@@ -115,7 +116,8 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
     EXPECT_TRUE(desktop.messages[0].text.contains("New identity"));
     EXPECT_FALSE(desktop.has_quit);
 
-    // If the page stores its changes in time, the program quits without a question.
+    // The user quits while a window has unsaved changes. If the window saves them quickly enough, the program
+    // quits without a question.
     tell(Kind::page_loaded);
     tell(Kind::close_requested);
     ask("app:hold-quit", {{"on", false}}, "profile-create");
@@ -142,7 +144,8 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     ask("app:confirm-quit", {{"quit", false}});
 
     quit.request(true);
-    // the user also wants to quit, so the question must stay, even if the update no longer needs it
+    // The program asks whether it may quit for an update. Then the user closes the window, too. So the
+    // question must stay open, even if the update fails.
     tell(Kind::close_requested);
     EXPECT_FALSE(is_taken_back());
 }
@@ -178,7 +181,8 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    // The program gives the focus to the window, because the desktop then loads the crashed page again.
+    // The user has clicked "Load again". The program gives the focus to the window, because the desktop then
+    // loads the crashed page again.
     EXPECT_TRUE(desktop.changes[0].second.focus);
     tell(Kind::page_loaded);
 

@@ -273,7 +273,7 @@ TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
 }
 
 TEST_F(MediaTest, EndsWithItsPageAndWithItsMediaConnection) {
-    bool is_shown = false;  // whether the screen share was running when `changes` last reported a change
+    bool is_shown = false;  // whether the user was sharing the screen when the program last reported a change
     program.registry.changes.follow(program.runtime.scope, [&] {
         is_shown = tab->of_login<MediaState>().of(Video::screen).running.has_value();
     });
@@ -369,7 +369,8 @@ TEST_F(MediaTest, PeopleWatchTogether) {
         "invokeruid=u");
     EXPECT_EQ(last("media:on-watch-together")["clientName"], "Bb");
     hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=0)");
-    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");  // client 1 is the user
+    // sent by the user (client 1), so pages get no event
+    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");
     hear(R"(notifyplugincmd name=other data={"type":"control"} invokerid=2)");
     EXPECT_EQ(program.events_named("media:on-watch-together").size(), 2u);
 }

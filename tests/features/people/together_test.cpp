@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-// Ann and Bob are on the same server. The program has a tab for each of them.
+// The test program is connected to one server twice: as Ann and as Bob. Each connection has its own tab.
 struct Together : testing::Test, TestProgram {
     const Info info{registry, ""};
     std::shared_ptr<TestServer> host = TestServer::start(

@@ -257,8 +257,9 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 3u);
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
 
-    // Another server can use the same ids for other permissions. Until it has sent its catalog, the program
-    // only knows the catalog of the previous server.
+    // The tab connects to another server, which uses the same ids for other permissions. Until this server
+    // has sent its catalog of permissions, the program still uses the names from the previous server's
+    // catalog.
     tab->session.state = TabState::connecting;
     hear("initserver virtualserver_name=Other aclid=1");
     hear("notifyclientneededpermissions permid=7 permvalue=1");

@@ -7,7 +7,7 @@
 
 namespace kq {
 
-// The test program with a user who is logged in to a server with files.
+// A test program and a test server that stores files. `log_in` logs the user Ann in to this server.
 struct PersonOnServer : TestProgram {
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "Ann", false);

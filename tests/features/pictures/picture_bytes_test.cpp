@@ -30,7 +30,8 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
     EXPECT_GT(pixel_count(photo), 100 * 30'000);
 }
 
-// The function removes data that decoders do not need. All other parts stay unchanged, byte for byte.
+// `without_metadata` removes all data that decoders do not need. The other parts of the file stay unchanged,
+// byte for byte.
 TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
     using namespace std::string_literals;
     auto part = [](char kind, const std::string& content) {

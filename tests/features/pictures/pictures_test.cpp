@@ -68,8 +68,8 @@ TEST_F(PicturesTest, MayBeDrawings) {
 TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
     struct {
         const char* server;
-        // a letter for each of the three addresses below: "x" = the program may connect to it, "." = it may
-        // not
+        // Whether the program may load pictures from this computer, from the local network and from the
+        // internet. A letter for each: "x" = yes, "." = no.
         const char* open;
     } cases[] = {{"192.0.2.1:9987", "..x"}, {"192.168.0.7:9987", ".xx"}, {"[::1]:9987", "xxx"}, {"", "..x"}};
     open_tab("a");

@@ -12,14 +12,15 @@
 
 namespace kq {
 
-// A fake desktop. It loads the pages of its windows, and they answer what the test wants.
+// A fake desktop, which simulates the pages in which plugins run. When the program calls a plugin, the
+// plugin's page answers with `value`.
 struct DesktopWithPages : FakeDesktop {
     explicit DesktopWithPages(Runtime& runtime) : runtime(runtime) {}
 
     Task<> open_window(WindowOptions options) override {
         CO_TRY(co_await FakeDesktop::open_window(options));
-        // Only the hidden pages in which plugins run have an origin, and the test simulates only these pages.
-        // The windows that plugins open have no origin, and stay empty.
+        // Each plugin runs in a hidden page, which has an `origin`. The test simulates only these pages. The
+        // windows that plugins open have no `origin`, and stay empty.
         if (options.world.origin.empty()) co_return Result<>();
         auto key = options.page.substr(options.world.origin.size() + 6, 32);
         auto page =
@@ -60,7 +61,7 @@ struct DesktopWithPages : FakeDesktop {
     Runtime& runtime;
     std::map<std::string, std::shared_ptr<FarPage>> pages;  // pages by the title of their window
     std::vector<std::string> asked;
-    std::vector<Json> heard;  // messages to plugins that are no calls, like events
+    std::vector<Json> heard;  // events for plugins, and answers to the plugins' calls
     std::set<std::string> silent;
     Json value = {{"hasOpenUi", true}};
 };

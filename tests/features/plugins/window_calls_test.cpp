@@ -248,7 +248,8 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
 
         // The user has closed several windows of the plugin, so the plugin may not open new ones for a
-        // minute. If the user opens the plugin again, this ban ends early. The next line simulates that.
+        // minute. This ban ends early if the user opens the plugin again, which the test simulates with
+        // `unwanted_until`.
         plugins.find("demo")->unwanted_until = {};
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "");
         co_return Result<>();

@@ -72,7 +72,8 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(server_of(second), "one");
     EXPECT_EQ(servers["two:9987"]->world.clients.size(), 1u);
 
-    // The program connects in the tab that was active when the user asked. By then another tab may be active.
+    // The user connects to a server in the first tab, and at once activates the second tab. The program must
+    // still connect in the first one.
     registry.find(first)->session.state = TabState::error;
     runtime.spawn([&]() -> Task<> {
         CO_TRY(co_await router.dispatch("connection:connect", {{"address", "two"}}, "main"));
@@ -392,8 +393,8 @@ TEST_F(ConnectRequest, AFavouritesIdentityIsForItsServerAlone) {
     runtime.spawn(connect_favourites(windows));
     runtime.run_for(1min);
 
-    // The event contains the favourite to which the program could not connect. A page would ask the user for
-    // the missing password, and then connect with the favourite's data. The test does the same.
+    // The program could not connect to a favourite, because its password is missing. It sends the favourite
+    // to the pages in an event. The test does the same as a page: it adds the password and connects again.
     auto request = events_named("connection:on-favorite-tried").at(0)["favorite"];
     request["password"] = "secret";
     request["reconnect"] = *registry.active;
@@ -454,9 +455,8 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
     EXPECT_EQ(start(61s), 1u);
     EXPECT_EQ(start(1s), 1u);
 
-    // After a crash, the program asks the user before it connects to the favourites. In the meantime the user
-    // connects to a favourite by hand. Then they agree. The program must not open a second tab for this
-    // favourite.
+    // After a crash, the program asks the user whether to connect to the favourites. The user first connects
+    // to one of them by hand, and then agrees. The program must not open a second tab for this favourite.
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(connect("one"), "connected");
     runtime.spawn(connect_favourites(windows));

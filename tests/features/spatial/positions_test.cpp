@@ -40,8 +40,8 @@ TEST(Positions, RemembersPeopleByTheirNames) {
     StereoGains middle, aside = stereo_gains(place(0, "", 3, 10));
     ASSERT_NE(aside, middle);
     EXPECT_EQ(later.gains("other", 9, "ADA"), aside);
-    // The program remembers positions by people's names, so it finds Ada's position on another server, too.
-    // Eve now has the client id that Ada had before, but must not get Ada's position.
+    // For spatial sound, the program stores people's positions by their names. So it finds Ada's position on
+    // another server, too. Eve now has the client id that Ada had before, but must not get Ada's position.
     EXPECT_EQ(later.gains("third", 5, "ada "), aside);
     EXPECT_EQ(later.gains("other", 9, "Eve"), middle);
 

@@ -236,8 +236,8 @@ TEST_F(ThemesTest, TheTemplateIsAThemeOfTheUsersOwn) {
     auto description = read_json_file(place, "theme.json");
     EXPECT_EQ(text_at(description, "name"), "Mein Blau");
     EXPECT_FALSE(description.contains("template"));
-    // A new theme contains instructions for the user. They must use the same names for pages and buttons as
-    // the program.
+    // A new theme contains instructions for the user. In these instructions, pages and buttons must have the
+    // same names as in the program.
     const auto way = "Einstellungen -> Erweiterungen -> " + german_text("themes.title", {});
     EXPECT_THAT(text_at(changes().back(), "css"), testing::HasSubstr(way + " to reload it."));
     EXPECT_THAT(read_file(place / "README.txt").value(),

@@ -207,9 +207,9 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     desktop.has_tray = true;
     runtime.run_for(seconds(10));
     EXPECT_FALSE(desktop.states["main"].visible);
-    // Without the desktop's panel there is no tray icon, and the user could not open the hidden window. So
-    // the program shows the window, but does not give it the focus. When the tray icon returns, the program
-    // hides the window again, unless the user has used it.
+    // The user can only open the hidden window with the tray icon. If the desktop's panel is missing, there
+    // is no tray icon. So the program shows the window, but does not give it the focus. When the tray icon
+    // returns, the program hides the window again, unless the user has used it.
     for (bool is_visited : {false, true}) {
         desktop.has_tray = false;
         runtime.run_for(seconds(10));

@@ -164,8 +164,8 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
 
-    // The program has asked the user whether it may quit for the update. The installation ends before the
-    // user has answered, so the program closes the question.
+    // The program asks the user whether it may quit for the update. The update is installed before the user
+    // answers. So the question is no longer needed, and the program closes it.
     test.open_tab("tab");
     handle_window_event(test.program.windows, {WindowEvent::Kind::page_loaded, "main", ""});
     test.program.get<Quit>().request(true);

@@ -14,8 +14,8 @@
 namespace kq {
 namespace {
 
-// All values that influence later events. If two sequences of events lead to the same values, everything that
-// follows is the same, too. So the test continues only one of the two sequences.
+// All data that decide what later events do. If two sequences of events lead to the same data, everything
+// that follows is the same, too. So the test continues only one of these sequences.
 auto facts(Session& session) {
     return std::tie(session.state, session.connected_once, session.was_there_before, session.away,
                     session.mute_before_away, session.input_muted, session.output_muted,
@@ -233,9 +233,9 @@ struct EveryOrder : testing::Test, TestProgram {
             arrive(*registry.find(id));
         }
         std::map<State, std::string> known{{now(), "on all of them"}};
-        // Tries all sequences of events. In each round the sequences are one event longer. `ends` contains
-        // the states that the last round has reached for the first time. The next round continues only from
-        // these states.
+        // Tries all sequences of events: first those with one event, then those with two, and so on. `ends`
+        // contains the states that the last round has reached for the first time. Each round adds one more
+        // event to these states.
         std::vector ends{known.begin()};
         for (; length > 0; --length)
             for (auto& end : std::exchange(ends, {}))

@@ -153,9 +153,9 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
                                 // pressing Ctrl does not change a whisper that has already begun
                                 {"8CC8", "888-"},
                                 {"98C98C", "999c--"},
-                                // The user holds F9 and F8, and then also presses Ctrl. From then on F8
-                                // counts as a part of Ctrl+F8. So F8 does not start its own whisper when the
-                                // user releases F9.
+                                // F8, F9 and Ctrl+F8 start whispers. The user holds F9 and F8, and then also
+                                // presses Ctrl. From then on, F8 only counts as a part of Ctrl+F8. So it does
+                                // not start its own whisper when the user releases F9.
                                 {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
                                 {"C7C77C7", "-t--pt-"}}) {
@@ -475,7 +475,7 @@ TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenItsKeyGetsAnotherMeaning) {
     ask("configure-whisper-holds", {{"holds", {hold("a", "f9")}}});
     ask("set-muted", false);
     press(f9);
-    ask("choose-key", {{"isChoosing", true}});  // the user is still whispering to Bob
+    ask("choose-key", {{"isChoosing", true}});  // the user still holds the whisper key
     EXPECT_TRUE(state("muted"));
 }
 
@@ -581,7 +581,7 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     ask("set-key-focus", {{"isInFrame", true}}, "main");
     page.end();
     EXPECT_FALSE(fires());
-    voice.keys.page_in_front = "";  // none of our pages has the focus, but a plugin's window or a dialog
+    voice.keys.page_in_front = "";  // a plugin's window or a dialog has the focus, and none of our pages
     EXPECT_TRUE(fires());
 
     // Ctrl+F8 switches the sound, F8 the microphone. Pressing Ctrl+F8 must not open the microphone.
@@ -689,8 +689,8 @@ TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     EXPECT_TRUE(state("muted")) << "this key was pressed before the last one";
 }
 
-// While the window hangs, the user presses a key. The page gets the key press late, and reports it with the
-// current time, as if the user had just pressed the key.
+// The user presses the microphone key while the page hangs. The page gets this key press late, and reports it
+// with the current time, as if it were new. This must not open the microphone.
 TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     ask("set-muted", false);
     hangs = true;

@@ -212,7 +212,8 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     ask("set-deafened", false);
     EXPECT_FALSE(registry.transmit);
 
-    // The user is logged in again before the program has noticed how long the computer slept.
+    // After the sleep, the user is logged in again before the program has noticed how long the computer
+    // slept. The microphone must stay closed nevertheless.
     ask("set-voice-activation", {{"pushToTalk", false}});
     ask("set-muted", false);
     slept += 8 * 3600;

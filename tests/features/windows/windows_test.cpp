@@ -25,8 +25,8 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        // `add_forum` would create this object, too. But it also starts a timer that never ends, and then
-        // `run_until_idle` would never return.
+        // Creates the `AccountFile` without `add_forum`, because `add_forum` also starts a timer that never
+        // ends. Then `run_until_idle` would never return.
         program.keep<AccountFile>(runtime, settings, secrets);
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
                              add_server_form, add_channels, add_people, add_permissions, add_admin,
@@ -376,7 +376,8 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     ask("app:open-channel-tree-window");
     EXPECT_TRUE(take_events("app:on-channel-tree-popout-changed").empty());
 
-    destroy("channel-tree");  // the program is ending, so the user has not closed this window
+    // the window closes because the program ends, and not because the user closes it
+    destroy("channel-tree");
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], true);
     run(restore_windows(windows, false));
     EXPECT_EQ(ask("app:get-channel-tree-popout-state"), (Json{{"open", true}}));
@@ -444,8 +445,8 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // A video pop-out without a title belongs to the main window, which controls the newest one. When a
-    // pop-out gets a title, it becomes an independent window with a size of its own.
+    // The main window controls the newest video window that has no title. When a video window gets a title,
+    // it becomes independent and gets a size of its own.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");

@@ -86,8 +86,8 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    // The welcome page no longer treats the user as new. The connect form sets this, too, but users may first
-    // connect by a link.
+    // `firstStartDone` tells the welcome page that the user is no longer new. The connect form sets it, too,
+    // but some users first connect by a link.
     firstStartDone: true,
   });
 }
@@ -130,9 +130,9 @@ async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnaske
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
-  // The server has refused a password. After a click on "Connect again", the page does not know this
-  // password: only the backend has it, and only until the next attempt. The page needs the password to find
-  // the favourites that contain it, and to correct them.
+  // The server has refused a password. If the user has clicked "Connect again", only the backend knows this
+  // password, and only until the next attempt. So the page requests it now. It needs the password to find the
+  // favourites that contain it, and to correct them.
   const { reconnect: connectionId } = payload;
   const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
   const refused = payload.password || login?.password;

@@ -87,9 +87,9 @@ function keyName(key: string, code: string): string | null {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
-  // A key is usually named after the character that it types. There are two exceptions. If a letter key types
-  // a character like "@" with AltGr, this is not its name. And "*" is not used, because the backend gives
-  // this name to a key on the numeric keypad.
+  // A key is usually named after the character that it types. There are two exceptions: a letter key that
+  // types a character like "@" with AltGr, and "*", because the backend gives this name to a key on the
+  // numeric keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
   // Foot pedals and similar devices send keys such as F13. The browser has no name for them, only their
@@ -174,9 +174,10 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// Finds the hotkey for the pressed keys. The user may be holding a modifier such as Ctrl because it is their
-// push-to-talk key. F5 then arrives as "ctrl+f5". So if no hotkey matches, the search ignores this modifier.
-// But it does not do so for keys that type a character, because Ctrl and a letter are a keyboard shortcut.
+// Finds the hotkey for the pressed keys. If the push-to-talk key is a modifier such as Ctrl, the user may
+// hold it while they press F5. The page then gets "ctrl+f5". If there is no such hotkey, the function
+// searches for "f5" instead. This does not apply to keys that type a character, because Ctrl and a letter are
+// a keyboard shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -210,8 +211,8 @@ export function startHotkeys(isMainWindow: boolean): void {
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
   // Tells the backend where the keyboard focus is. While an iframe has the focus, our page gets no key
-  // events, so the backend handles the hotkeys. The browser may send no event when an iframe is removed, so a
-  // timer checks the focus until then.
+  // events, so the backend handles the hotkeys. If the iframe is removed, the browser may send no event. So
+  // while an iframe has the focus, a timer checks whether this is still true.
   // `written` contains the hotkeys that would type text into the focused field. If our page hangs, the
   // backend handles all hotkeys except these.
   let watch: ReturnType<typeof setInterval> | undefined;

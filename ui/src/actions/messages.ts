@@ -60,8 +60,8 @@ export async function sendMessage(server: Server, conversation: string, text: st
   if (failure && isNews) tellUnsent(server, conversation, failure, isDoubtful);
 }
 
-// Shows a notice that a message was not sent, unless the user sees its conversation: the failure is shown
-// there.
+// Shows a notice that a message was not sent. If the user sees the conversation, no notice is necessary,
+// because the conversation itself shows the failure.
 export function tellUnsent(server: Server, conversation: string, reason: string, isDoubtful = false): void {
   const { active, conversations } = server.chat.state.get();
   if (connections.get().active === server && active === conversation) return;

@@ -18,7 +18,8 @@ export async function keepingWindowOpen<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-// Waits until the work is done, for at most `patience` ms. Short work is finished by then.
+// Waits until the page has finished its current work, but at most `patience` ms. This is enough for short
+// work.
 export async function finishWork(patience: number): Promise<void> {
   const end = performance.now() + patience;
   while (isAtWork() && performance.now() < end) await new Promise((done) => setTimeout(done, 20));

@@ -27,8 +27,9 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // Ignored clicks are not stored in `last`. So the new control only ignores clicks for the time of a
-    // double click. After that it reacts, even if the user has never stopped clicking.
+    // Only clicks that are not ignored are stored in `last`. So a new control under the pointer ignores
+    // clicks only for the time of a double click. After that it reacts, even if the user has never stopped
+    // clicking.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);

@@ -22,9 +22,9 @@ export function askAway(server: Server): void {
     changeSettings({ awayEverywhere: alltabs });
   };
   const isOnlyOne = connections.get().list.length < 2;
-  // The microphone may be open on another server. Then "away on all servers" is the main button of the
-  // dialog, because with "away on this server" people on the other server would still hear everything in the
-  // user's room.
+  // If the microphone is open on another server, "away on this server" is not enough: people on the other
+  // server would still hear everything in the user's room. So "away on all servers" is then the main button
+  // of the dialog.
   const isHeardElsewhere = !isOnlyOne && voice.get()?.micElsewhereActive === true;
   const kind = (isMain: boolean) => (isMain ? ('primary' as const) : undefined);
   openDialog({

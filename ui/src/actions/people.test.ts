@@ -37,8 +37,8 @@ test('a kick or move reaches the person in the question, even after a new login,
   const kick = (people: ClientNode[]) => askKick(server, people, 'server');
   const move = (people: ClientNode[]) => moveClients(server, people, 'ch-2');
 
-  // The user wants to kick Ana's login 2, but it ends while the dialog is open. Ana's login 3 already existed
-  // when the dialog opened, so the user does not mean login 3, and it must not be kicked.
+  // The user wants to kick Ana's login 2, but it ends while the dialog is open. The program must not kick
+  // Ana's login 3 instead: it already existed when the dialog opened, and the user has not chosen it.
   expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]);
   expect(await answered(kick, 3, 9)).toMatchObject([{ clientId: 9 }]);
   expect(await answered(move, 3)).toEqual([]);

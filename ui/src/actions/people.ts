@@ -101,11 +101,11 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
-// Finds the person whom a dialog is about. While the dialog was open, they may have reconnected and got a new
-// client number, and their old number may belong to somebody else. So this function searches for their unique
-// id.
-// `before` contains the logins that already existed when the dialog opened. None of them can be the person's
-// new login, and one may even be the user's own, with the same unique id. So they are skipped.
+// Finds the person whom a dialog is about. While the dialog was open, they may have reconnected with a new
+// client number, and the server may have given their old number to somebody else. So this function searches
+// for their unique id.
+// `before` contains the logins that already existed when the dialog opened. The search skips them: none of
+// them can be the person's new login, and one may even be the user's own, with the same unique id.
 function findAgain(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,

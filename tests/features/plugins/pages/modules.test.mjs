@@ -98,7 +98,7 @@ test('events reach those who listened when they were sent', async () => {
   emitter.once('error', () => {});
   assert.ok(emitter.emit('error', 'bad'));
 
-  // Old scripts inherit like this, and never call the constructor of `EventEmitter`.
+  // Old scripts inherit from `EventEmitter` with `util.inherits`, and never call its constructor.
   function Old() {}
   util.inherits(Old, EventEmitter);
   assert.equal(new Old().on('x', () => {}).listenerCount('x'), 1);

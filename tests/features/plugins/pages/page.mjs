@@ -59,9 +59,9 @@ function answerTo(call) {
   return JSON.stringify(program.answer(op, args));
 }
 
-// Simulates the browser's `prompt`, through which the page makes short blocking calls. Each call needs two prompts.
-// The first one sends the call. The second one returns the answer, or "later" if the page must fetch the answer in
-// another way.
+// Simulates the browser's `prompt`. The page uses it for short calls to the program, because `prompt` blocks until it
+// has a result. Each call needs two prompts: the first one sends the call, and the second one returns the answer. If
+// the second one returns "later", the page must fetch the answer in another way.
 const urgent = [];
 function prompt(text) {
   if (text) return void urgent.splice(0, 1, answerTo(text)) ?? '';
@@ -87,7 +87,8 @@ class WebSocket {
 
 const set = (name, value) =>
   Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
-const { process } = globalThis; // the test runner still needs the `process` of Node.js
+// stored, because the page replaces `process`, but the test runner needs the one of Node.js
+const { process } = globalThis;
 set('window', globalThis);
 set('location', new URL('index.html?x=/y', 'http://x.localhost:9/host/key/'));
 set('crypto', webcrypto);
@@ -107,7 +108,7 @@ export const load = (file) => import(new URL(file, folder).href);
 runInThisContext(readFileSync(new URL('runtime.js', folder), 'utf8'), 'runtime.js');
 export const pageProcess = globalThis.process;
 export const PageBuffer = globalThis.Buffer;
-await load('shim/process.js'); // this module uses the page's `process`
+await load('shim/process.js'); // loaded now, because it needs the page's `process` and not the one of Node.js
 set('process', process);
 set('Buffer', (await import('node:buffer')).Buffer);
 

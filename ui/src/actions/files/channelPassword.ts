@@ -22,8 +22,8 @@ const keyOf = (connectionId: string, channelId: string) =>
 export const channelPassword = (connectionId: string, channelId: string): string =>
   known.get(keyOf(connectionId, channelId)) ?? '';
 
-// Calls `act` with the channel's password, if the user has already entered it. If the server refuses the
-// password, a dialog asks for it, and `act` is called again. Returns null if the user cancels.
+// Calls `act` with the channel's password, or with "" if the user has not entered one yet. If the server
+// refuses the password, a dialog asks for it, and `act` is called again. Returns null if the user cancels.
 // `isAwaited` tells whether the user is still waiting for the result. If not, they do not expect the dialog
 // and may be typing. So the dialog ignores keys and clicks for its first second.
 export async function withPassword<T>(
@@ -36,8 +36,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // `key` contains the server's address. The page may not have known the address before the attempt above, so
-  // `key` is calculated only after it.
+  // `key` contains the server's address. The page may learn this address only while `act` runs, so `key` is
+  // calculated after the first call of `act`.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {

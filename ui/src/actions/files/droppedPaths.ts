@@ -20,7 +20,7 @@ export const followDrops = (): (() => void) =>
 
 interface Dropped {
   paths: string[]; // where the files are on this computer; empty if not all paths are known
-  origins: string[]; // the same as `paths`; if that is empty, all paths that the files may have
+  origins: string[]; // the same as `paths`; if some paths are unknown, all paths that the files may have
 }
 
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.
