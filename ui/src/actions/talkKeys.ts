@@ -51,8 +51,8 @@ export function keepToTalking(page: Window): void {
 
 export function startTalkKeys(): void {
   startVoice();
-  // The push-to-talk and whisper keys that the user holds, by 'push-to-talk' or the id of the whisper.
-  // `button` is the key that the user has pressed. When they release it, the talking ends.
+  // The push-to-talk and whisper keys that the user holds, by id. The id of the push-to-talk key is
+  // 'push-to-talk'. `button` is the key that the user has pressed. When they release it, the talking ends.
   const held = new Map<string, { button: string; binding: string }>();
   // While a key is held, the backend gets this message every 500 ms. If the messages stop, the page hangs,
   // and the backend can turn the microphone off.
@@ -64,8 +64,8 @@ export function startTalkKeys(): void {
   };
 
   function press(pressed: (string | null)[], button: string): void {
-    // If the backend watches the keyboard itself, the page sends nothing: a page that hangs could miss the
-    // release.
+    // If the backend watches the keyboard itself, the page does not report push-to-talk and whisper keys: a
+    // page that hangs could miss that the user has released a key.
     if (voice.get()?.keysEverywhere) return;
     const { pushToTalkKey, whisperHolds } = settings.get();
     const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>

@@ -13,8 +13,8 @@ export interface ConnectLink {
   raw: string;
 }
 
-// Which parts of the main window are shown. The requests for these values also read and store the pages'
-// other settings.
+// Which parts of the main window are shown. The requests for these values ('app:get-view-preferences' and
+// 'app:patch-view-preferences') also read and store other settings of the pages.
 export interface ViewPreferences {
   showToolbar: boolean;
   showServerTabs: boolean;
@@ -95,8 +95,8 @@ declare module './channels' {
       { title?: string; filters?: FileFilter[]; multiSelections?: boolean },
       string | string[] | null,
     ];
-    // Lets the user choose a folder. `taken` lists which of the `names` already exist there. null = the user
-    // has cancelled.
+    // Lets the user choose the folder for files with these `names`. `taken` lists the names that already
+    // exist in the chosen folder. null = the user has cancelled.
     'app:choose-folder': [{ title?: string; names: string[] }, { folder: string; taken: string[] } | null];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
     'app:set-color-scheme': [{ scheme: 'dark' | 'light'; colors?: NativeColors }, null];

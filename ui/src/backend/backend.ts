@@ -9,7 +9,7 @@ export interface EventRecord {
 // The page's connection to the backend. The program adds it to the page before any script of ours runs.
 export interface Door {
   label: string; // the window's name; a preloaded page has no window yet, and gets the name later
-  named: Promise<string>; // resolves when the page has its window, with the route that it must show
+  named: Promise<string>; // resolves with the page's route, as soon as the page has a window
   // Without a graphics card the page shows no animations, because each frame would cost as much as drawing
   // the whole window.
   hasGraphicsCard?: boolean;

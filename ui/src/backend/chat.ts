@@ -5,7 +5,7 @@ export interface ChatMessage {
   channelId: string;
   timestamp: number;
   author: string;
-  authorMark?: string; // tells the author from others whose names look the same
+  authorMark?: string; // shortened id of the author, set only if another person's name looks the same
   text: string;
   connectionId: string;
   authorUid?: string;
@@ -29,7 +29,8 @@ declare module './channels' {
     // stored.
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
     'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // deletes only the local copies
-    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // only private ones
+    // only private conversations
+    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]];
     // the backend does not store the draft on the disk
     'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null];
     'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];

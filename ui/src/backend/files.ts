@@ -5,7 +5,7 @@ export interface FileEntry {
   name: string;
   type: 'directory' | 'file';
   size: number;
-  path: string; // of the folder
+  path: string; // path of the folder that contains this entry
   datetime?: number; // seconds
 }
 
@@ -24,11 +24,11 @@ export interface TransferProgress {
   kind?: string; // 'stopped' = the user has stopped the transfer
 }
 
-// Where files lie: a folder of a channel, which may have a password.
+// Requests about files name a channel, a folder in this channel, and the channel's password if it has one.
 type InFolder<T = object> = OnServer<{ channelId: string; path?: string; password?: string } & T>;
 
-// `isNew`: when the user started the transfer, no file had this name. If there is one when the transfer
-// begins, the request fails with the kind 'file-exists'.
+// `isNew` is true if no file had this name when the user started the transfer. If a file has this name when
+// the transfer begins, the request fails with the kind 'file-exists'.
 interface OfNewFile {
   isNew?: boolean;
 }
@@ -45,7 +45,7 @@ declare module './channels' {
       null,
     ];
     'connection:download-channel-file': [
-      // `size` is the file's size, as the list of the folder's files shows it.
+      // `size` is the file's size in the server's file list.
       InFolder<{ name: string; destinationPath: string; size: number } & OfNewFile>,
       null,
     ];

@@ -20,7 +20,7 @@ export interface ServerForm {
   virtualserver_maxclients: number;
   virtualserver_reserved_slots: number;
   virtualserver_icon_id: number;
-  virtualserver_max_upload_total_bandwidth: number; // -1 = unlimited, here and below
+  virtualserver_max_upload_total_bandwidth: number; // -1 = unlimited, as in the next three values
   virtualserver_upload_quota: number;
   virtualserver_max_download_total_bandwidth: number;
   virtualserver_download_quota: number;

@@ -25,8 +25,8 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that somebody needs to change this permission
-  // A permission can have a value, a grant (`granted`) or both. `value` is also 0 if there is only a grant.
-  // `isSet` is true if somebody has really set the value to 0.
+  // If a permission has only a grant (`granted`), its `value` is 0, too. `isSet` is true if somebody has
+  // really set the value to 0.
   isSet?: true;
 }
 
@@ -65,7 +65,7 @@ export interface PermissionSource {
   value: number | null;
   negated: boolean;
   skip: boolean;
-  granted: boolean; // `value` is a grant: it allows people to change the permission
+  granted: boolean; // true = `value` is a grant: it does not set the permission, but lets people change it
 }
 
 declare module './channels' {

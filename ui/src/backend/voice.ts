@@ -103,7 +103,7 @@ export interface WhisperHold {
   targetUids: string[];
   names?: Record<string, string>; // by unique id: the people's names from when the user chose them
   targetChannelIds: number[];
-  toChosen?: boolean; // the whisper also reaches the people whom a plugin has chosen last
+  toChosen?: boolean; // the whisper also reaches the people of a plugin's latest choice
   // The unique id of the server that has the channels in `targetChannelIds`. Whisper keys that were stored by
   // an older version have no such id. They work on the server for which the microphone is on.
   server?: string;
@@ -142,13 +142,14 @@ declare module './channels' {
     ];
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
-    'voice:choose-key': [{ isChoosing: boolean }, null]; // while the user chooses a key, no key does anything
+    // while the user chooses a new hotkey, pressed keys trigger no actions
+    'voice:choose-key': [{ isChoosing: boolean }, null];
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
     // The user has triggered a hotkey for the microphone or the sound, by a key or by a click (`isClick`).
     'voice:press-sound-key': [{ action: string; time: number; isClick?: boolean }, null];
-    // Tells the backend where the keyboard focus is. `isInFrame`: it is in an iframe with a foreign page.
-    // `written`: the hotkeys that would type text into the focused field. The backend must not trigger their
-    // actions.
+    // Tells the backend where the keyboard focus is. `isInFrame`: the focus is in an iframe with a foreign
+    // page. `written` lists the hotkeys whose keys would type text into the focused field. The backend must
+    // not trigger the actions of these hotkeys.
     'voice:set-key-focus': [{ isInFrame: boolean; written: string[] }, null];
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];

@@ -80,7 +80,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     return staysOnTop ? [...all.filter(staysOnTop), ...all.filter((row) => !staysOnTop(row))] : all;
   }, [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
-  // React may update the found rows later than the search field, so that typing is not delayed.
+  // React may update the list of matching rows later than the search field, so that typing is not delayed.
   const lookedFor = useDeferredValue(wanted);
   const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
   // Rows that the search hides do not count as selected. Otherwise users could change rows that they do not
@@ -152,7 +152,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   function look(text: string): void {
     setWanted(text);
-    setCurrent(null); // no row is current, so that the arrow keys start at the first match
+    setCurrent(null); // the arrow keys then start at the first match
     onSearch?.(text);
   }
 

@@ -27,8 +27,8 @@ interface NumberFieldProps<None extends string | number> {
   max?: number;
   isFraction?: boolean;
   disabled?: boolean;
-  // If `none` is set, the user may leave the field empty. This stands for the value `none.value`, and the
-  // field shows `none.label` as its placeholder. Without `none`, the user has to enter a number.
+  // If `none` is set, the user may leave the field empty. The field's value is then `none.value`, and its
+  // placeholder is `none.label`. Without `none`, the user has to enter a number.
   none?: { value: None; label: string };
   onChange: (value: number | None) => void;
 }
@@ -59,8 +59,9 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
-      // `check` marks the field as invalid if the number has a mistake. The form's `onInput` looks for
-      // invalid fields, so `check` must run before it. `onChange` would be too late.
+      // `check` marks the field as invalid if the number has a mistake. It must run before the form's own
+      // `onInput`, which looks for invalid fields. So it is called in `onInput`: `onChange` would be too
+      // late.
       onInput={({ currentTarget }) => check(currentTarget)}
       onChange={({ target }) => {
         setText(target.value);

@@ -14,8 +14,8 @@ interface FormWindowProps {
   isReady: boolean;
   isChanged?: boolean; // whether there are unsaved changes; if missing, any typing counts
   submit: () => Promise<unknown>; // returns false if the user has cancelled; the form then stays open
-  // A message that replaces the form when the work is done. Only needed if the user would not notice this
-  // otherwise.
+  // If set, this message replaces the form when the work is done. Only needed if nothing else shows the user
+  // that the work has succeeded.
   thanks?: string;
   // An optional second submit button, such as "save and add another". It keeps the window open, so that the
   // user can enter the next item.

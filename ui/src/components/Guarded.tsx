@@ -3,7 +3,8 @@ import { t } from '../texts';
 
 interface GuardedProps {
   around?: ComponentType<{ children: ReactNode }>; // drawn around the error notice, such as a window frame
-  about?: unknown; // what the children show; if it changes after an error, they are drawn again
+  // what the children show; after an error, the children are drawn again when this value changes
+  about?: unknown;
   children: ReactNode;
 }
 

@@ -46,7 +46,7 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (!isWaiting) return;
     event.preventDefault();
-    event.stopPropagation(); // otherwise the key would also trigger its shortcut
+    event.stopPropagation(); // if the key is already a shortcut, it must not trigger its action now
     pressed.current = event.code;
     if (event.key === 'Escape') setWaiting(false);
     else if (!isModifier(event.key)) {

@@ -92,8 +92,8 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           aria-label={title}
           onPointerDown={() => void (isClicked.current = true)}
           onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          // If the user changes to another window, the slider loses the focus, too. But it still counts as
-          // clicked, because it gets the focus back when they return.
+          // The slider also loses the focus when the user changes to another window. It still counts as
+          // clicked then, because it gets the focus back when the user returns.
           onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />

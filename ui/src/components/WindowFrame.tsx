@@ -15,7 +15,8 @@ interface WindowButtonsProps {
   close?: () => void;
 }
 
-const usualWork = 500; // milliseconds; most work is finished by then, so that the user need not be asked
+// milliseconds to wait for running work before the user is asked; most work is finished by then
+const usualWork = 500;
 const closeNow = () => tellWindow('plugin:window|close');
 
 let isAsked = () => false; // whether the dialog "close without saving?" is open
@@ -47,7 +48,7 @@ function askOrClose(): void {
   else closeNow();
 }
 
-// Takes the focus out of the current field, because some fields store their text only then.
+// Takes the focus out of the current field: some fields store their text only when they lose the focus.
 function leaveField(): void {
   if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
 }

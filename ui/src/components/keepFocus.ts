@@ -51,8 +51,8 @@ export function keepFocus(): void {
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
-    // If the focus was in a tree or table, `useRows` has already chosen the next row. This row gets the
-    // focus.
+    // If the focus was in a tree or table, it moves to the list's current row. `useRows`, which handles the
+    // keyboard in lists, has already chosen this row.
     const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
     if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(

@@ -2,9 +2,9 @@ import { isFirstRender } from '../stores/firstRender';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// Makes screen readers read out texts that change. Some browsers do not report such changes to screen
-// readers, but only which element has the focus. In older browsers, screen readers announce the caret of an
-// empty field before the field's name, which is confusing. So this function reads out the name, too.
+// Makes screen readers read out texts that change. Some browsers tell screen readers only which element has
+// the focus, and not that a text has changed. In older browsers, screen readers announce the caret of an
+// empty field before the field's name, which is confusing. So this function reads out the field's name, too.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;
@@ -27,8 +27,9 @@ export function startReadingOut(): void {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
     const dialogOf = (node: EventTarget | null) =>
       node instanceof Element ? node.closest('[role=dialog]') : null;
-    // When a dialog opens, screen readers read out the name of the focused field by themselves. So it is not
-    // read out a second time. When a window opens, they only read out its title.
+    // When a dialog opens, screen readers read out the name of its focused field by themselves, so this
+    // function does not repeat it. When a window opens, they read out only the window's title, so this
+    // function reads out the field's name.
     const isTold = dialogOf(target) !== dialogOf(relatedTarget);
     if (isField && !target.value && !isTold) readOut(nameOf(target));
   });

@@ -6,8 +6,9 @@ import { t } from '../texts';
 const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
-// Sets the function that is called as soon as the page has no unsaved input. This function applies a new
-// language, which has to wait for unsaved input because it replaces the whole page.
+// Sets the function that is called as soon as the page has no unsaved input. This function changes the page's
+// language if the user has chosen a new one. It has to wait until no input is unsaved, because a new language
+// replaces the whole page.
 export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();

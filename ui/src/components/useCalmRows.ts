@@ -3,12 +3,12 @@ import { useEffect, useReducer, useRef } from 'react';
 const rest = 400; // milliseconds; if the pointer has not moved for so long, the user is not aiming at a row
 const longest = 2_000;
 // Milliseconds. For this time after the user has dropped a row, all changes of the list are shown at once,
-// because the drop counts as their cause.
+// because they count as results of the drop.
 const answered = 1_000;
 
 // Returns the rows that a list should draw. While the user moves the pointer over the list, new and removed
-// rows have to wait. Otherwise another row could move under the pointer just before a click. But changes by
-// the user must appear at once: pass a new value as `own` with each of them.
+// rows have to wait. Otherwise another row could move under the pointer just before a click. But the user's
+// own changes must appear at once: for each of them, the caller passes a new value as `own`.
 export function useCalmRows<Rows>(rows: Rows, own: string) {
   const movedAt = useRef(-Infinity);
   const droppedAt = useRef(-Infinity);

@@ -4,7 +4,7 @@ import { useStore } from '../stores/store';
 import { t } from '../texts';
 import { Failure } from './Failure';
 
-// Returns the label of a form field, and its value as the user should read it.
+// Returns the label of a form field, and the field's value as readable text.
 export type Describe = (path: string[], value: unknown) => [label: string, value: string];
 
 export function plainValue(value: unknown): string {

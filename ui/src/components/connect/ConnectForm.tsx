@@ -25,7 +25,8 @@ interface ConnectFormProps {
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// The field that the form marks as wrong after an error, by the name of the error's text.
+// The errors that concern one field of the form: the name of the error's text, and the field that is then
+// marked as wrong.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',

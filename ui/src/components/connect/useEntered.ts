@@ -20,8 +20,9 @@ export function useEntered(tab?: Server | null) {
   );
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
-  // When the language changes, the form is created again with the user's input. `kept` is then the form's
-  // tab. The login that this tab has stored must not replace the input.
+  // When the language changes, the page creates the form again and fills it with the user's input. `kept` is
+  // then the tab to which the form belongs. The login data that are stored for this tab must not replace the
+  // input.
   const kept = useRef(left?.place === place ? tab : null);
 
   useEffect(() => void (left = { place, values }), [place, values]);

@@ -18,8 +18,8 @@ export interface ClientLink {
 
 interface MarkupProps {
   text: string;
-  // Only set if `text` is the description of a channel or a person, because only descriptions may contain
-  // pictures. `connectionId` names the server that the description comes from.
+  // Set `description` only if `text` is the description of a channel or a person, because only descriptions
+  // may contain pictures. `connectionId` names the server that the text comes from.
   description?: { connectionId?: string };
   isOfServer?: boolean; // for a server's message to everybody
   isLog?: boolean;

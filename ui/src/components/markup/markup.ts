@@ -18,8 +18,9 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// If one of these tags is unsupported or misplaced, a user's message shows it as text. In descriptions and in
-// texts of the server, the tag is removed. In the event log, the backend has already removed all these tags.
+// The tags of formatted text, such as "url" and "table". If a tag is unsupported or misplaced, a user's
+// message shows it as text. In descriptions and in texts of the server, the tag is removed. In the event log,
+// the backend has already removed all these tags.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',

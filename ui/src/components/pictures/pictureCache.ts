@@ -14,8 +14,8 @@ interface Entry {
 
 const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
-// The cache measures its size by the length of the pictures' URLs. Each entry counts as so many letters more,
-// because it also needs memory for other data.
+// The cache's size is the total length of the pictures' URLs. For each picture, this number of letters is
+// added, because the cache also needs memory for other data.
 const entryWeight = 300;
 
 // A cache for small pictures: icons and avatars. A server may have thousands and send them slowly. So only
@@ -56,7 +56,8 @@ export class PictureCache {
     };
   }
 
-  // Loads pictures again that may have changed. The old picture stays until the new one has arrived.
+  // Loads the pictures again for which `isMeant` returns true, because they may have changed. Each old
+  // picture stays until the new one has arrived.
   renew(isMeant: (key: string, url: string | null) => boolean): void {
     for (const [key, entry] of this.entries) {
       if (!isMeant(key, entry.url)) continue;

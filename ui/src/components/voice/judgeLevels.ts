@@ -1,10 +1,10 @@
 export type Heard = 'nothing' | 'hardly' | 'well';
 
-// Speech rises and falls. If a voice only just reaches the threshold from which others hear it, they miss
-// most of the words.
+// The level of speech varies. If a voice only just reaches the level from which others hear it, they miss
+// most of the words. So the user must be louder than this level by `margin` to be heard well.
 const margin = 15;
-// Milliseconds. If the user is never loud enough within this time after others first hear them, the result is
-// "hardly".
+// Milliseconds. This time starts when the user is first loud enough to be heard at all. If they have not been
+// loud enough to be heard well when it ends, the result is "hardly".
 const patience = 3000;
 
 // Returns a function that takes each level of the microphone and tells how well others hear the user. `line`

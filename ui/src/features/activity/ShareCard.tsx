@@ -22,9 +22,9 @@ export function ShareCard(props: ShareCardProps) {
   );
 }
 
-// The switch on the welcome page with which the user shares their activity. After users have seen it for long
-// enough, `explainOnServer` no longer shows its notice about the activity. The time does not count while a
-// dialog covers the switch.
+// The switch on the welcome page with which the user shares their activity. If the user has seen this switch
+// for long enough, `explainOnServer` does not show its notice about the activity. The time while a dialog
+// covers the switch does not count.
 export function FirstShareCard() {
   const { wanted, change } = useActivitySettings();
   const place = useRef<HTMLDivElement>(null);

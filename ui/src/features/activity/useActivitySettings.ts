@@ -11,7 +11,7 @@ export function useActivitySettings() {
   useOnFocus(read);
   const change = (part: Partial<ActivitySettings>) => {
     setWanted((before) => before && { ...before, ...part });
-    // the backend answers when it has told all servers
+    // the backend answers after it has updated the user's activity on all servers
     run(request('activity:set-settings', part).finally(read));
   };
   return { wanted, change };

@@ -11,7 +11,7 @@ import { databaseIdOf, type Groups, useAllGroups } from './groups';
 import { peopleOf, type Person } from './open';
 import { useList } from './useList';
 
-// Everything that gives somebody a permission or takes it away, in the channel where they are.
+// Lists everything that gives a person a permission or takes it away, in the channel where this person is.
 export function PermissionOverview({ server, params }: ToolProps) {
   const [person] = peopleOf(params);
   return person ? (

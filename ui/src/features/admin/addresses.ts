@@ -35,8 +35,9 @@ async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Pro
 }
 
 // Finds people who have the user's own IP address, because a ban of this address would also ban the user. One
-// of them may be the user's own dead login. The server does not know the current address of a dead login, so
-// the last stored address of each person is compared, too.
+// of these people may be the user's own old login, which the server still lists after a lost connection. The
+// server does not know the current address of such a login. So the last stored address of each person is
+// compared, too.
 export async function findOwnAddress(
   server: Server,
   people: ClientNode[],
@@ -55,14 +56,14 @@ export async function findOwnAddress(
 
 const isHitByName = (pattern: string, name: string): boolean => {
   if (patternText(pattern) === name) return true;
-  // The pattern of a ban was written by another user, and some patterns could take forever to match. So a
-  // pattern with special characters is not compared with the name.
+  // The pattern is a regular expression that another user has written, and some regular expressions would
+  // take forever to match. So a pattern with special characters is not matched with the name.
   return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
 };
 
-// Finds the bans that still keep people out after the bans in `lifted` were removed. For example, two banned
-// people may share an IP address. The server has only one ban for this address, and it belongs to the first
-// person. So it still applies after the second person's bans were removed.
+// Finds the bans that still keep people out although the bans in `lifted` were removed. For example, two
+// banned people share an IP address. The server has only one ban for this address, and lists it with the bans
+// of the first person. If only the second person's bans are removed, the address is still banned.
 export function stillBanned(all: BanGroup[], lifted: BanGroup[], people: KnownClient[]): BanGroup[] {
   const gone = lifted.flatMap(({ bans }) => bans);
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);

@@ -98,7 +98,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
   });
 }
 
-// Bans one person. If the person has disconnected while the dialog was open, their identity is banned.
+// Bans one person who is online. If the person has disconnected while the dialog was open, only their
+// identity is banned.
 async function banPerson(server: Server, who: PersonRef, wish: Wish): Promise<BanResult> {
   const { uniqueId: uid } = who;
   try {

@@ -15,8 +15,8 @@ interface Removal<T> {
   after: () => unknown; // called at the end, even if some items could not be removed
 }
 
-// Errors that mean "already gone". While the dialog is open, another user may remove the item, or it may
-// expire.
+// Errors that mean that an item no longer exists. While the dialog is open, another user may remove the item,
+// or it may expire.
 const gone = ['nothing-there', 'privilege-key', 'person-unknown'];
 
 // Asks for confirmation before items are removed. The dialog names all these items, and nothing else is

@@ -1,8 +1,8 @@
 import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// The order in which older versions created the bans of one person. It is needed to find out which old bans
-// belong together. New bans are created in the order of `kindsNow`.
+// Banning one person creates several bans. Older versions created them in this order, which shows which of
+// the old bans belong together. New bans are created in the order of `kindsNow`.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
@@ -27,9 +27,9 @@ export function groupBans(bans: Ban[]): BanGroup[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    // If several people were banned at once, their bans only differ in their kind: identity, address, device
-    // or name. The bans of each person were created in the same order of kinds. So where this order begins
-    // again, the bans of the next person begin.
+    // If several people were banned at once, their bans differ only in their kind: identity, address, device
+    // or name. For each person, the bans were created in the same order of kinds. So if the next ban does not
+    // continue this order, it belongs to the next person.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);

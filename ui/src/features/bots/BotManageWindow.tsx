@@ -63,8 +63,8 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      // The window has other tabs when the bot is there. So when the bot appears or disappears, the new `key`
-      // makes React create all tabs again, and the first one is open.
+      // The tab with the bot's settings exists only while the bot exists. So when the bot appears or
+      // disappears, the `key` changes. React then creates all tabs again and opens the first one.
       key={bot ? 'bot' : 'none'}
       label={t('form.groups')}
       tabs={

@@ -17,8 +17,9 @@ import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
 import { neededPermission, playlistParts, powerPermission, useMayWith } from './useMayWith';
 
-// The names of two permissions for each action on a playlist. `demands` is the power that the playlist
-// requires from everybody, `powers` is the power that a single person has over this playlist.
+// Each action on a playlist has two permissions. These are their names. `demands`: the power that the
+// playlist requires for the action. `powers`: the power that a single person has for the action on this
+// playlist.
 const demands = playlistParts.map(neededPermission);
 const powers = playlistParts.map(powerPermission);
 

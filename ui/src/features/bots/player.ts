@@ -22,7 +22,8 @@ export class Player {
   // Undefined = not read yet, null = the bot is gone.
   readonly bot = new Store<BotState | null | undefined>(undefined);
   readonly failure = new Store('');
-  private place = { index: 0, at: 0 }; // the last known position in the song, and its time
+  // the last known position in the song, and the moment when the song was there
+  private place = { index: 0, at: 0 };
   private told = 0;
   private askedAt = 0;
   // The last state that the server has confirmed. It is shown again if the server refuses a command.
@@ -123,8 +124,8 @@ export class Player {
   // stored in the backend.
   private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
-    // If the backend has no data about the bot, the bot no longer exists: null. But while the server is
-    // disconnected, this is unknown: undefined.
+    // The backend has no data about the bot. If the server is connected, this means that the bot no longer
+    // exists: null. If not, it is unknown whether the bot exists: undefined.
     if (!news) return this.bot.set(this.server.status.get().state === 'connected' ? null : undefined);
     const { playlist = before?.playlist ?? [] } = news;
     const playlistVersion = news.playlist ? news.playlistVersion : before?.playlistVersion;

@@ -13,7 +13,8 @@ export type ChannelFields = Omit<
   'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
 > & {
   passwordSet?: boolean;
-  wasDefault?: boolean; // the saved channel is the server's default channel, which cannot be undone here
+  // the channel is already the default; only making another channel the default changes that
+  wasDefault?: boolean;
   // Whether the saved channel is permanent or semi-permanent. If the user makes it temporary, they are warned
   // that its files may be lost.
   wasKept?: boolean;
@@ -26,7 +27,7 @@ interface ChannelFieldGroupsProps {
   siblings: { id: string; name: string }[];
   connectionId: string;
   types?: readonly ChannelFields['channelType'][]; // the types that the user may create
-  isRestDecided?: boolean; // settings that the user does not change get their values from the server
+  isRestDecided?: boolean; // the server chooses all settings that the user does not change
   change: (part: Partial<ChannelFields>) => void;
 }
 

@@ -21,8 +21,8 @@ export default function ExtensionsPage() {
   const { error, work } = useWork();
   const read = () => quietly(request('theme:list').then(setThemes));
   useOnFocus(read); // the user may have put files into the folder
-  // The backend sends the active theme again whenever the list of themes has changed. So the list is loaded
-  // again here.
+  // When the list of themes has changed, the backend sends the active theme again. So each time the active
+  // theme arrives, the list is loaded again.
   useEffect(read, [active]);
 
   return (

@@ -34,8 +34,9 @@ export function BadgeCards() {
   }, []);
 
   const most = Math.min(badges?.equipMax ?? 0, 8);
-  // The badges that the user has chosen last, while a request is running. null = no request is running. If
-  // the user clicks several times during a request, only the latest choice is sent afterwards.
+  // While a request is running: the latest badges that the user has chosen. null = no request is running. If
+  // the user clicks several times during a request, only the latest choice is sent when the request has
+  // ended.
   const newest = useRef<Badge[] | null>(null);
   async function choose(next: Badge[]): Promise<void> {
     const isAsking = newest.current !== null;

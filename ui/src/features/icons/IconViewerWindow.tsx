@@ -48,9 +48,9 @@ export default function IconViewerWindow({ params }: WindowProps) {
     work(async () => {
       const { iconId } = await request('icons:upload', source);
       setChosen(iconId);
-      // Moves the focus to the button that confirms the choice, so that Enter does not choose the old icon.
-      // The timeout is needed because the button is still disabled, and a disabled button cannot get the
-      // focus.
+      // Moves the focus to the button that confirms the choice. Otherwise Enter could choose the old icon and
+      // not the uploaded one. The timeout is needed because the button is still disabled, and a disabled
+      // button cannot get the focus.
       setTimeout(() => take.current?.focus());
     });
   async function pickFile(): Promise<void> {

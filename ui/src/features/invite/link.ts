@@ -53,7 +53,7 @@ export function inviteLink(
   { address, tree }: Pick<Server, 'address' | 'tree'>,
   channel?: FlatChannel,
 ): string {
-  // Without brackets the end of an IPv6 address would be read as the port.
+  // An IPv6 address gets brackets. Without them, its end would be read as the port.
   const host = /^[^[]*:[^[]*:/.test(address) ? `[${address}]` : address;
   return `tkqserver://${host}${channel ? `?channel=${encodeURIComponent(pathOf(tree, channel))}` : ''}`;
 }

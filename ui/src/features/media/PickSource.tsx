@@ -102,11 +102,11 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   // windows. So the shared picture is frozen while the list is visible.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // While this dialog shows thumbnails of all windows, the picture of a shared screen is frozen, so that
-  // viewers do not see them. But when this window loses the focus, the user works in another window, and the
-  // picture has to continue. So the thumbnails are removed, and the picture continues two animation frames
-  // later, when they have disappeared from the screen. A minimised window gets no animation frames. The
-  // picture then stays frozen until the window is restored.
+  // This dialog shows thumbnails of all windows, which the viewers of a shared screen must not see. So the
+  // shared picture is frozen while the thumbnails are visible. When this window loses the focus, the user
+  // works in another window, and the shared picture has to continue. So the thumbnails are removed, and the
+  // picture continues two animation frames later, when they have disappeared from the screen. A minimised
+  // window gets no animation frames: the picture then stays frozen until the window is restored.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -207,8 +207,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              // The next dialog opens only after this one has closed. A closing dialog moves the focus, so
-              // the next dialog would lose it.
+              // Opens the next dialog only after this one has closed. A closing dialog moves the focus, and
+              // would take it away from the next dialog.
               setTimeout(() => askForVideo(server), 50);
             }}
           >

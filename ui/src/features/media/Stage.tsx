@@ -133,8 +133,9 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
   const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
-  // Whether the first click of a double click was on this picture. Only then the double click starts full
-  // screen. If the user double-clicks "Watch", only the second click can be on the picture.
+  // True if the first click of a double click was on this picture. Only then the double click starts full
+  // screen. After a double click on the button "Watch", the picture may appear before the second click, which
+  // must not start full screen.
   const isPressed = useRef(false);
   const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);

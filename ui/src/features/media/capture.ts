@@ -10,7 +10,7 @@ export interface CaptureOrder {
 }
 
 export type CaptureHint =
-  | boolean // true = nobody is watching, so the worker sends fewer pictures
+  | boolean // true = nobody is watching the share, so the worker that captures it sends fewer pictures
   | 'hold' // the picture stands still from now on
   | 'go on';
 

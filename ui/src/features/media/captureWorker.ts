@@ -188,8 +188,8 @@ function shrink(picture: Picture): Picture {
   return { ...picture, content, codedWidth, codedHeight };
 }
 
-// Changes every 64th pixel so little that nobody can see it. The encoder skips a picture that is the same as
-// the last one, even if it has sent the last one blurred.
+// Changes every 64th pixel so little that nobody can see it. Without a change, the encoder would skip a
+// repeated picture, even if it has sent the first one blurred.
 function touch({ content, codedWidth: width, codedHeight: height }: Picture): void {
   for (let y = 0; y < height; y += 8) for (let i = y * width; i < (y + 1) * width; i += 8) content[i]! ^= 1;
 }

@@ -30,7 +30,7 @@ export interface WatchMessage {
   type: 'control' | 'update-status' | 'player-closed'; // `player-closed` ends the video for everybody
   payload: {
     videoUrl?: string;
-    followingId?: number; // client number of the leader
+    followingId?: number; // client number of the leader, whose player all others follow
     followingUniqueId?: string;
     status?: { status: 'playing' | 'paused'; time?: number };
     guestControl?: boolean;
@@ -88,7 +88,7 @@ declare module '../../backend/channels' {
     'media:start-camera': [OnServer<Announcement>, Announced];
     'media:configure-broadcast': [
       OnServer<{ mode: Video; bitrate: number }>,
-      { ok: boolean; bitrate: number }, // what the server allows
+      { ok: boolean; bitrate: number }, // `bitrate` is what the server allows
     ];
     'media:stop-stream': [OnServer<{ mode: Video }>, null];
     'media:list-broadcasts': [OnServer, Broadcast[]];

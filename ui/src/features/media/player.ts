@@ -40,15 +40,15 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let orderedAt = -patience;
   let place = 0; // s in the video, also while it loads
   let isJumping = false;
-  // The number of seconds that the player needs to load after a jump in the video. The player jumps ahead by
-  // the same time. So it is not late when it continues.
+  // The number of seconds that the player needs to load after a jump in the video. Each jump goes this much
+  // further ahead, so that the player is not late when it continues.
   let delay = 0;
   let failedJumps = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
 
   // Stores the position of the user's player as the common position. If `isNews` is true, the other people
-  // get it at once. `known` is updated, too: otherwise the player would get its own position back as a
-  // command.
+  // get it at once. `known` gets the new position, too. Otherwise the page would take it for news from
+  // somebody else, and send it back to the player as a command.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;
     moveTo(server, isPlaying, time, isNews);
@@ -98,14 +98,14 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
 
   const look = (time: number) => {
     const now = togetherOn(server);
-    // The end of the video is ignored if somebody else is the leader: the user's player may be slightly
-    // ahead, and reach the end too early.
+    // If somebody else is the leader, the end of the video in the user's player is ignored. The user's player
+    // may be slightly ahead of the leader's, and reach the end too early.
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // The first report of a player that has just been loaded. The player jumps to the common position if
-    // somebody else is the leader, or if the user is the leader and has reloaded the page. But if the user
-    // has just started the video, the common position is taken from the player.
+    // This is the first report of a player that has just been loaded. If the user has just started the video,
+    // the player's position becomes the common position. Otherwise the player jumps to the common position:
+    // either somebody else is the leader, or the user is the leader and has reloaded the page.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 

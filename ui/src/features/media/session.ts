@@ -50,9 +50,9 @@ export class Session {
   private hasWorked = false;
   private stallTimer = 0; // timer: when it ends, the stalled connection is closed
 
-  // `lost` is called when the WebRTC connection fails although the server is still connected. `ready`
-  // resolves when the server has reset the previous WebRTC session, if there was one. The new session sends
-  // nothing before `ready` has resolved.
+  // `lost` is called when the WebRTC connection fails although the server is still connected. The new session
+  // sends nothing until `ready` has resolved. If there was a previous WebRTC session, `ready` resolves when
+  // the server has reset it.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
@@ -127,8 +127,8 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      // The browser has refused the new quality. So the track is marked as resting, as if it had no viewers.
-      // The next viewer then causes another attempt.
+      // The browser has refused the new quality. So the track is marked as if it had no viewers (`resting`).
+      // The next viewer then causes another attempt to change the quality.
       this.resting.add(name);
       throw error;
     }
@@ -169,13 +169,14 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // once more, because a waiting call of `sendTracks` may have started the tracks again
+      rest(); // stops the tracks again: a waiting call of `sendTracks` may have started them
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
   }
 
-  // Receives a stream. `join` requests it from the server, which then sends it over the free transceivers.
+  // Receives a stream. `join` asks the server for the stream. The server then sends it over transceivers that
+  // are not in use.
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();
@@ -203,8 +204,8 @@ export class Session {
     });
   }
 
-  // Calls `retireTooLarge` every 5 s, `looks` times in all, because large pictures may still arrive after the
-  // user has left a stream.
+  // Calls `retireTooLarge` every 5 s, `looks` times in all. Once is not enough, because large pictures may
+  // still arrive after the user has left a stream.
   private retireLater(looks: number): void {
     if (looks === 0) return;
     window.setTimeout(() => {
@@ -257,8 +258,8 @@ export class Session {
         this.reportFailure();
       }, patience);
     });
-    // `answer` may time out while the request below is still running. This line keeps the browser from
-    // reporting an "unhandled rejection" then.
+    // The promise `answer` may time out before the code below waits for it. Without this line, the browser
+    // would then report an "unhandled rejection".
     answer.catch(() => {});
     try {
       let begun = () => {};
@@ -331,9 +332,9 @@ export class Session {
   }
 }
 
-// Returns the video codecs, with H.264 as the first choice. The default would be VP8, whose threads wait for
-// each other. While a game keeps the processor busy, VP8 sends only 3 pictures a second, and H.264 still
-// sends 30. H.264 can also encode scrolled text as a movement.
+// Returns the video codecs, with H.264 as the first choice. The browser would choose VP8, whose threads wait
+// for each other. While a game keeps the processor busy, VP8 sends only 3 pictures a second, and H.264 still
+// sends 30. H.264 can also encode scrolling text as a movement.
 function wishedCodecs(): RTCRtpCodec[] {
   const all = RTCRtpSender.getCapabilities('video')?.codecs ?? [];
   const isFirst = ({ mimeType }: RTCRtpCodec) => mimeType === 'video/H264';

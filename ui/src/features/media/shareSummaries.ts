@@ -16,7 +16,7 @@ export interface ShareSummary {
   name: string;
   hasSound: boolean;
   isHidden: boolean;
-  count: number; // how many watch it
+  count: number; // number of people who watch the share
   names: string; // the names of the viewers; '' = unknown
 }
 type Word =
@@ -32,8 +32,8 @@ const isMain = () => window.kq.label === 'main';
 function summaryOf({ server, video, name, sound, isHidden = false }: Share): ShareSummary {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
-  // The server sends the names of all viewers in one list, for the user's screen and camera together. If some
-  // of them only watch the other video, nobody can tell which ones. Then no names are shown.
+  // The server sends one list with the names of all people who watch the user's screen or camera. If some of
+  // them watch only the other video, the page cannot tell which ones, and shows no names.
   const names = watching?.names.length === count ? watching.names.join(', ') : '';
   return { connectionId: server.id, video, name, hasSound: sound !== null, isHidden, count, names };
 }

@@ -174,8 +174,8 @@ async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> 
 async function send(share: Share): Promise<void> {
   const { server, video, origin, picture, sound, quality } = share;
   const session = sessionOf(server);
-  // False if this function must not start the share any more. Either the user has stopped sharing, or a new
-  // WebRTC session has replaced this one, and the share is started in the new session.
+  // False if this function must not continue. Either the user has stopped sharing, or a new WebRTC session
+  // has replaced the one that this function uses. The share is then started in the new session.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
     // begins with the full quality, which is reduced when the server reports that nobody is watching

@@ -13,7 +13,7 @@ const ana = { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' };
 const bob = { clientId: 3, clientUniqueId: 'bob', clientName: 'Bob' };
 const tree = new ChannelTree();
 const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
-// Puts people into the user's channel (`here`) and into another one.
+// Puts people into the user's channel (`here`) and into another channel (`elsewhere`).
 const seat = (
   here: string[],
   elsewhere: string[] = [],
@@ -123,8 +123,9 @@ test('the video goes on while a connection is lost, with the same leader', () =>
   seat(['Bob']);
   ends();
 
-  // If the user or Ana loses the connection, Ana may end the video in the meantime. So if she does not report
-  // it again after the reconnect, it also ends for the user.
+  // Ana is the leader of the video. If she or the user loses the connection, she has to report the video
+  // again after the reconnect. If she does not, the video ends for the user, because Ana may have ended it in
+  // the meantime.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);

@@ -7,7 +7,7 @@ import { Store } from '../../stores/store';
 import { fillPlaceholders, t } from '../../texts';
 import type { VideoPlaces, WatchMessage } from './channels';
 
-// A position in a video: it was at `time` seconds when this page's clock showed `at`.
+// A position in a video. When this page's clock showed `at`, the video was at `time` seconds.
 export interface Position {
   isPlaying: boolean;
   time: number;
@@ -27,7 +27,7 @@ export interface Together {
   leader: Person | null; // null = the user leads
   video: string;
   hasJoined: boolean; // nothing is loaded from the video site until the user joins
-  guestsMay: boolean; // the others may pause it, jump in it and choose another one
+  guestsMay: boolean; // not only the leader may pause the video, jump in it and choose another one
   position: Position;
   // When the video began, or when the lost connection came back, as a time of `performance.now()`. Infinity =
   // the connection is lost at the moment.
@@ -89,8 +89,8 @@ function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   return known?.meta.uid === uniqueId ? known.parentId : undefined;
 }
 
-// Ends the video if the user or the leader has gone to another channel. If a connection is lost, the video
-// continues at first. It also continues while the leader sends no reports, because some clients only report
+// Ends the video if the user or the leader has gone to another channel. A lost connection does not end the
+// video at once. A leader who sends no reports does not end it either, because some clients only report
 // changes.
 function followPeople(server: Server): void {
   const now = togetherOn(server);

@@ -8,7 +8,7 @@ import { type PlayedSound, playSound } from './playSound';
 import { isTooLarge } from './session';
 import { hasSession, onTrack, sessionOf } from './sessions';
 
-// A broadcast that the user watches or has asked for.
+// A camera or screen of another person that the user watches, or has asked to watch.
 export interface Watched {
   server: Server;
   broadcast: Broadcast;
@@ -66,8 +66,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // The failure of the request does not matter if the user has stopped watching the stream, or if a new
-    // WebRTC session has already requested the stream again.
+    // Ignores the error if the user has stopped watching the stream, or if a new WebRTC session has already
+    // requested the stream again.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
@@ -155,8 +155,9 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   followSize(picture);
 }
 
-// When a stream has ended while the user was watching, by person and kind of stream (see `sourceOf`). Often
-// only a connection was lost. So if the same person shares again within 30 s, the new stream opens by itself.
+// The times at which streams have ended while the user was watching them, by person and kind of stream (see
+// `sourceOf`). Often only a connection was lost. So if the same person shares again within 30 s, the new
+// stream opens by itself.
 const expectedBack = new Map<string, number>();
 const patience = 30_000; // ms in which a new stream of the same person opens by itself
 function expectBack(server: Server, broadcast: Broadcast): void {

@@ -53,7 +53,7 @@ export function ChannelList({ server, chosen, isMany = false, except }: ChannelL
   );
 }
 
-// The ids of the chosen channels, without those that somebody has deleted meanwhile.
+// The ids of the chosen channels, without channels that were deleted in the meantime.
 export function chosenIn(server: Server, chosen: Chosen): string[] {
   const ids = [...chosen.get()].filter((id) => server.tree.get(id));
   if (ids.length === 0) throw new Error(t('permissions.chooseChannel'));

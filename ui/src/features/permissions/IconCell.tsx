@@ -12,7 +12,7 @@ interface IconCellProps {
   open: () => (value: number) => void;
 }
 
-// The field of the one permission whose value is the id of an icon. Servers write it as a signed number.
+// The field for the permission whose value is the id of an icon. Servers write this id as a signed number.
 export function IconCell({ label, connectionId, value = 0, open }: IconCellProps) {
   const iconId = value >>> 0;
   const pick = () => {

@@ -25,8 +25,8 @@ export function NumberCell(props: NumberCellProps) {
     if (number !== value) onChange(number);
   };
   // The table may remove this field while it contains an unsaved number, for example when the user scrolls.
-  // The number is then saved. But it is not saved if the window's route has changed, because the user has
-  // then agreed to discard all unsaved input.
+  // The number is then saved. But if the window's route has changed, the number is not saved: the user has
+  // agreed to discard all unsaved input.
   const [shown] = useState(location.hash);
   useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);

@@ -181,7 +181,8 @@ function useEffective(
   }>();
   const of = `${clientDatabaseId} ${channel}`;
   const [visits, setVisits] = useState(0);
-  useOnFocus(() => setVisits((count) => count + 1)); // causes a request, also when the page opens
+  // loads the permissions when the page opens, and again whenever the window gets the focus
+  useOnFocus(() => setVisits((count) => count + 1));
   useEffect(() => {
     if (visits === 0) return;
     let isWanted = true;

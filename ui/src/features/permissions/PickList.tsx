@@ -64,8 +64,8 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
     clearTimeout(letGo.current);
     onPick(id);
   }
-  // When the user releases an arrow key, the row is selected after a short delay. On X11, a key that is still
-  // held may be reported as released and pressed again. The next press then cancels the selection.
+  // When the user releases an arrow key, the row is selected after a short delay. This is because X11 may
+  // report a held key as released and pressed again. The next press then cancels the selection.
   function onKeyUp({ key }: KeyboardEvent, id: string): void {
     if (chosen instanceof Set || !wayKeys.includes(key)) return;
     clearTimeout(letGo.current);
@@ -125,7 +125,7 @@ export function SearchField({ label, value, onChange, autoFocus, onEnter }: Sear
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && onEnter) {
-          event.preventDefault(); // otherwise Enter would also press a button that `onEnter` focuses
+          event.preventDefault(); // `onEnter` may focus a button, and Enter would then press this button, too
           if (!isHeld(event.nativeEvent)) onEnter();
         }
         if (event.key !== 'Escape' || !value) return;

@@ -20,8 +20,8 @@ export default function RenameGroupWindow({ params }: WindowProps) {
   const [expectUnchanged] = useState(() =>
     conflictCheck(t('permissionGroup.name'), before, async () => {
       const now = await readGroups(connectionId, target, true);
-      // If the group was deleted, this function returns the old name, as if nobody had changed it. So the
-      // user is not asked about a conflict, and sees the server's error when it refuses the new name.
+      // If the group was deleted, this function returns the old name, so that the user is not asked about a
+      // conflict. The server then refuses the new name, and the user sees the server's error.
       return now.find(({ id }) => id === groupId)?.name ?? before;
     }),
   );

@@ -1,8 +1,8 @@
 import type { PermissionSource } from '../../backend/permissions';
 
-// Where a person's permissions come from. If several sources set the same permission, the later one in this
-// list wins: server groups, the person, the channel, the channel group, and the person in this channel. The
-// server identifies each source by its index in this list.
+// The sources of a person's permissions: server groups, the person, the channel, the channel group, and the
+// person in this channel. If several sources set the same permission, the last of them in this list decides.
+// The server identifies each source by its index in this list.
 export const sourceKinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'] as const;
 export type SourceKind = (typeof sourceKinds)[number];
 

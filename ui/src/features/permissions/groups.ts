@@ -49,7 +49,7 @@ function listen(): void {
   onEvent('connection:on-state-changed', ({ connectionId, state }) => {
     if (state === 'connecting') both(connectionId).forEach((its) => its?.groups.set(null));
   });
-  // Reloads the groups after each login, because the user may be allowed to see others now.
+  // Reloads the groups after each login, because the user may now be allowed to see other groups than before.
   onLogin((connectionId) => both(connectionId).forEach((its) => its?.readAgain()));
 }
 
