@@ -11,13 +11,15 @@ set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION net)
-# apt compares version numbers to find updates. So the version contains the build time, for a newer build of
-# the same version, and the number of the Debian release, for an upgrade to the next Debian.
+# apt installs the package with the highest version number. So the version contains the build time: a newer
+# build of the same version replaces the older one. It also contains the number of the Debian release: after
+# an upgrade of Debian, the package for the new release replaces the old one.
 set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
 # CPack only detects the packages of linked libraries. So this list has the other packages that the program
 # needs: the browser's process, Qt's image formats and translations, and programs that Talvori KQ starts.
-# libpipewire is linked, but its package has a new name on Debian 13. The new name stands first, so that apt
-# replaces the old package when a user upgrades from Debian 12. Otherwise apt would remove Talvori KQ.
+# libpipewire is linked, but the list contains it, too, because its package has a new name on Debian 13. The
+# new name stands first, so that apt replaces the old package when a user upgrades from Debian 12. Otherwise
+# apt would remove Talvori KQ.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \
 openssl, pkexec, xdg-utils, libpipewire-0.3-0t64 | libpipewire-0.3-0")

@@ -22,11 +22,12 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check or thread, not '${KQ_BUILD}'")
 endif()
 
-# Precompiled headers: the headers that nearly every file includes are compiled only once. With -fpch-codegen,
-# their inline functions are compiled only once, too, and --gc-sections removes the unused ones from each
-# program. With -fno-pch-timestamp, the result contains no timestamps, so that ccache recognises it. The
-# compiler only accepts these headers in files with the same options. So all files are compiled with -pthread,
-# and with -fPIC, which Qt needs.
+# Precompiled headers: the headers that nearly every file includes are compiled only once.
+# -fpch-codegen: the inline functions of these headers are compiled only once, too. --gc-sections then removes
+# the unused ones from each program.
+# -fno-pch-timestamp: the result contains no timestamps, so that ccache recognises it.
+# -pthread and -fPIC: the compiler only accepts precompiled headers in files with the same options. So all
+# files get these two. Qt needs -fPIC.
 add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
 add_link_options(LINKER:--gc-sections)
 function(kq_common_headers name)
@@ -124,8 +125,8 @@ function(kq_test name)
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES})
     target_compile_options(test_${name} PRIVATE ${test_options})
-    # Link our precompiled headers before GTest. Libraries can contain copies of the same template code, for
-    # example of shared_ptr, and the linker uses the first copy. Only our own copy is instrumented by the
+    # Link our precompiled headers before GTest. Both can contain a compiled copy of the same template code,
+    # for example of shared_ptr, and the linker uses the first copy. Only our own copy is instrumented by the
     # sanitizers.
     kq_use_common_headers(test_${name} ${headers})
     target_link_libraries(test_${name} PRIVATE GTest::gmock GTest::gtest_main)

@@ -38,7 +38,7 @@ for (const folder of folders) {
   const [source, place = ''] = folder.split('=');
   for (const file of filesBelow(source)) files.set(`${place}/${relative(source, file)}`, pack(file));
 }
-// Sorted by bytes, because the program uses a binary search to find a file.
+// The paths are sorted by their bytes, because the program finds a file by binary search.
 const paths = [...files.keys()].sort((a, b) => Buffer.compare(Buffer.from(a), Buffer.from(b)));
 
 const data = [];

@@ -22,7 +22,7 @@ const shorten = (text) =>
 
 function noticeOf(place) {
   const { name, version, license, author, main } = JSON.parse(readFileSync(join(place, 'package.json'), 'utf8'));
-  if (main === '') return []; // packages that contain only types
+  if (main === '') return []; // skip packages that contain only types
   const files = readdirSync(place).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
   const text = files.map((file) => readFileSync(join(place, file), 'utf8')).join('\n');
   return [[`${name} ${version}`, text || `${license} ${author?.name ?? author ?? ''}`]];

@@ -25,7 +25,8 @@ bool is_needed(char32_t before, char32_t c, char32_t after) {
     // some flags, like that of Scotland, end with invisible tags
     if (is_tag(c)) return before == black_flag || is_tag(before);
     if (c != joiner && c != no_joiner) return false;
-    // this sign is used in Indian scripts; a joiner after it determines whether two letters are joined
+    // the combining class of the virama, a sign in Indian scripts; an invisible joiner after a virama
+    // determines whether two letters are joined
     constexpr int virama = 9;
     if (u_getCombiningClass(UChar32(before)) == virama) return true;
     if (c == joiner)

@@ -6,9 +6,9 @@
 #include "base/json.h"
 #include "base/text.h"
 
-// Makes the build faster. This file contains template code that nearly every file uses. It is part of the
-// precompiled header (cmake/Rooms.cmake), so the compiler generates this code only once. These functions are
-// never called.
+// Makes the build faster. Nearly every file uses the template code in this file. Because this file is part of
+// the precompiled header (cmake/Rooms.cmake), the compiler generates that code only once. The functions in
+// this file are never called.
 namespace kq::common_code {
 
 // Uses a string literal as a key and as a value in JSON, so that the compiler generates the template code for

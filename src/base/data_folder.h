@@ -15,11 +15,10 @@ constexpr std::string_view data_gone = "data-gone";
 // starts for the first time: it would create a new identity, which no server knows, and lose everything that
 // the user stores.
 
-// From now on, nothing is written into `folder` while the disk with the user's data is missing. The disk
-// counts as present in two cases: the file `mark` still has the same content, or `folder` is still the same
-// folder. One of the two is enough: a backup may replace the folder, and a program that syncs folders between
-// computers may replace the mark. `tell` is called once after each loss of the disk, on the first thread that
-// tries to write.
+// From now on, nothing is written into `folder` while the disk with the user's data is missing. The program
+// recognises the disk by the content of the file `mark`, or by `folder` itself. One of the two is enough: a
+// backup may replace the folder, and a program that syncs folders between computers may replace the mark.
+// `tell` is called once after each loss of the disk, on the first thread that tries to write.
 void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell);
 
 // Fails if `place` is in the data folder and the user's data are missing.

@@ -16,8 +16,7 @@ namespace fs = std::filesystem;
 // Reads a regular file. Fails if it has more than `limit` bytes. Other errors come from `system_error`.
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 20);
 
-// This much disk space is reserved for the user's settings, in bytes. Outside pages and plugins must not use
-// it.
+// This much disk space stays free for the user's settings, in bytes. Downloads and plugins must not use it.
 constexpr std::int64_t left_for_settings = 100 << 20;
 
 // Replaces the file atomically: it writes a new file in the same folder, flushes it to the disk and renames
@@ -44,7 +43,7 @@ void remove_unfinished_files(const fs::path& folder);
 // Returns null if the file is missing, cannot be read, or is not JSON.
 Json read_json_file(const fs::path& folder, std::string_view name);
 
-// Writes indented text. Creates the folder if it is missing.
+// Writes a JSON file with indented text. Creates the folder if it is missing.
 Result<> write_json_file(const fs::path& folder, std::string_view name, const Json& value);
 
 // Changes a JSON file. Always use this function if several parts of the program write to the same file. It

@@ -17,7 +17,8 @@ using Json = nlohmann::json;
 // Parses a JSON text. Fails if it is not JSON or has more than 128 nested levels.
 Result<Json> parse_json(std::string_view text);
 
-// Returns compact text, or text with two spaces for each level. Invalid UTF-8 becomes U+FFFD.
+// Converts a JSON value to text: compact, or indented by two spaces for each level. Invalid UTF-8 becomes
+// U+FFFD.
 std::string json_text(const Json& value, bool indented = false);
 
 // Converts a message for the user to JSON for pages: a text, or an object with `key` and `values`. Each value

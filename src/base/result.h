@@ -26,10 +26,10 @@ using WordValues = std::vector<std::pair<std::string, Words>>;
 // The reason of a failure, as a text that can be shown to the user. Code must not compare this text. To
 // handle a certain failure, check `server_code` or `kind`.
 struct Error {
-    std::string text;              // in German, or the server's own text
+    std::string text;              // in German, or as the server has sent it
     std::int64_t server_code = 0;  // the number in the server's "error" line; 0 = not from the server
-    // A constant such as `failure::silence`, which is declared next to the code that creates the error. Pages
-    // get it, too. Empty = no special kind.
+    // The kind of the failure, for code that has to recognise it: a constant such as `failure::silence`,
+    // which is declared next to the code that creates the error. Pages get it, too. Empty = no special kind.
     std::string_view kind = {};
     std::string detail = {};              // additional text from the server: its "extra_msg"
     std::int64_t missing_permission = 0;  // the server's id of the permission that the user lacks

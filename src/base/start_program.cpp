@@ -23,7 +23,8 @@ Result<pid_t> start_program(std::vector<std::string> words, Streams streams) {
             posix_spawn_file_actions_adddup2(&files, given, stream);
         else
             posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
-    // Closes all other files in the new process, because libraries may have left some open.
+    // The new process would also inherit files that libraries have left open. So close all files except the
+    // three standard streams.
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);

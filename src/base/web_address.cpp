@@ -146,7 +146,7 @@ bool is_secure_address(std::string_view address) {
 }
 
 std::string address_host(std::string_view text) {
-    // The host stays encoded, because characters of other scripts can look like a slash.
+    // Returns the host in its encoded form, because characters of other scripts can look like a slash.
     return parse(text).host(QUrl::FullyEncoded).toStdString();
 }
 

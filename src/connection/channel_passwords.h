@@ -23,7 +23,7 @@ class ChannelPasswords {
     // its password, if any, is stored under this id.
     void created(const PropertyMap& channel);
 
-    // Call this if the user has entered a channel with this password while connecting.
+    // Call this if the user has entered `channel` with `password` while connecting.
     void remember_first(const std::string& channel, const std::string& password);
 
   private:

@@ -111,9 +111,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::string network;            // identifies the network at the last check, see `connections.network`
     std::int64_t last_channel = 0;  // the channel to join after a reconnect; 0 = none
     // `wished_channel` is the channel that the user wanted to join at the first login. `left_channel` is the
-    // channel that they were in before the connection was lost. If the server refuses the channel, the next
-    // attempt must not request it again. So `options.default_channel` and `last_channel` are cleared then,
-    // but these two stay the same.
+    // channel that they were in before the connection was lost. Both are kept even if the server refuses the
+    // channel. `options.default_channel` or `last_channel` is then cleared, so that the next attempt does not
+    // request this channel again.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
@@ -133,7 +133,7 @@ Task<> Connection::run() {
     network = connections.network();
     const Time begun = runtime.now();
     while (!has_left) {
-        // The tab shows the last attempt's error until an attempt succeeds.
+        // While the program tries to connect, the tab shows the error of the previous attempt.
         set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting,
                       session.error);
         session.leave_reason.reset();
@@ -184,8 +184,8 @@ Task<> Connection::run() {
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
         if (!session.connected_once && runtime.now() - begun >= time_with_microphone) return_microphone(*tab);
-        // Shows why the server refuses the user. A lost connection needs no reason, because the user already
-        // knows about it.
+        // Shows in the tab why the attempt to connect has failed. If a working connection was lost instead,
+        // the tab shows no reason, because the user already knows about the loss.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
         sync_voice_routing(connections.registry);
         log_event(*tab,
@@ -334,7 +334,8 @@ void Connection::remember_channel() {
         left_channel = last_channel = session.own_cid;
 }
 
-// The server has not let the user into this channel, so the next attempt must not request it.
+// The server has not let the user into the channel that the login requested. So the next attempt must not
+// request this channel.
 void Connection::drop_refused_channel() {
     if (last_channel > 0)
         last_channel = 0;
@@ -347,7 +348,8 @@ std::string Connection::own_name() const {
     return self ? prop_text(*self, "client_nickname") : tab->session.nickname;
 }
 
-// Searches for the user's old connection. If the line was lost, the server may still have it.
+// Searches for the user's old connection, which has the same nickname and unique id. After a lost connection,
+// the server may still have it.
 void Connection::find_old_login() {
     auto& clients = tab->session.clients;
     auto own = clients.find(tab->session.own_clid);
@@ -389,7 +391,8 @@ Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<Command
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        // The login takes long. Until it is complete, the user talks on the previous tab again.
+        // The login takes long. Until it is complete, the previous tab gets the microphone back, so that the
+        // user can go on talking there.
         if (!tab->session.connected_once) {
             return_microphone(*tab);
             sync_voice_routing(connections.registry);

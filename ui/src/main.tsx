@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// Tells the backend that it can show the window. The signal is the height of the page: an invisible element
-// makes the page very high for a moment, and the backend notices that. The signal comes when the answers to
-// the first requests are painted, so that the content does not jump. But it comes after 60 ms at the latest.
+// Tells the backend that the page is drawn, so that it can show the window. For this, an invisible element
+// makes the page very high for a moment, and the backend notices the new height. The page waits until the
+// first requests are answered, so that the content does not jump, but at most 60 ms.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -108,7 +108,8 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// Shows the route that was waiting because the user had unsaved input. Returns false if no route was waiting.
+// While a dialog asks the user about unsaved input, another route is waiting to be shown. Shows this route
+// now. Returns false if no route is waiting.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();
@@ -120,8 +121,8 @@ function showWaiting(): boolean {
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // While the dialog about unsaved input is open, the route may change again. `oldURL` may then be a route
-  // that was never visible, because the window still shows `shownRoute`. So `shownRoute` keeps its value.
+  // The route may change again while the dialog about unsaved input is open. `oldURL` may then be a route
+  // that the window has never shown. So `shownRoute` only changes while the dialog is closed.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;
@@ -181,8 +182,8 @@ function fetchWindows(): void {
   if (links) document.head.append(links.content);
 }
 
-// Prepares a hidden page that is preloaded for the next window. When that window opens, it reads the settings
-// and the language again, because they may have changed since.
+// Runs in a hidden page that is preloaded for the next window. When that window opens, the page reads the
+// settings and the language again, because they may have changed since.
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());

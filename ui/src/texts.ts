@@ -35,7 +35,8 @@ let language = 'de';
 let isRightToLeft = false;
 
 export async function loadLanguage(code: string): Promise<void> {
-  // English and German hold every text; the others fall back to English.
+  // The files for English and German contain all texts. In other languages, missing texts are shown in
+  // English.
   const codes = code === 'de' || code === 'en' ? [code] : [code, 'en'];
   tables = await Promise.all([plain[`../../locales/plain/${code}.json`]?.() ?? {}, ...codes.map(load)]);
   language = code;
@@ -49,11 +50,11 @@ export function currentLanguage(): string {
   return language;
 }
 
-// The locales for numbers and dates, where they differ from the language. Persian uses Latin digits, as in
-// versions and addresses. "pt" alone would be Brazilian Portuguese.
+// The locales for numbers and dates, for languages whose code alone is not enough. Persian gets Latin digits,
+// because versions and addresses have them, too. "pt" alone would mean Brazilian Portuguese.
 const locales: Record<string, string> = { en: englishLocale(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
 
-// Countries where people read English write dates in different ways, so the system's country decides.
+// The way to write dates in English differs from country to country, so the system's country decides.
 function englishLocale(): string {
   const country = new Intl.Locale(globalThis.navigator?.language || 'en').region;
   return `en-${country ?? 'GB'}`;

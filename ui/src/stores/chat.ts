@@ -26,14 +26,15 @@ export interface Conversation {
   lines: Line[];
   unsent: Unsent[];
   unread: number;
-  firstUnread: number | null; // key of the first unread line, above which the mark for unread lines is shown
+  firstUnread: number | null; // key of the first unread line; the chat shows a mark above it
   isTyping: boolean; // the partner in a private conversation is typing
 }
 
 export interface ChatState {
   conversations: Record<string, Conversation>;
   privates: string[]; // open private conversations, in the order of their opening
-  left: string[]; // channels without the user that keep a tab, because of unread or undelivered messages
+  // channels that the user has left, but that keep a tab because of unread or undelivered messages
+  left: string[];
   active: string;
 }
 
@@ -74,26 +75,28 @@ export function partnerUid(conversation: string): string | undefined {
   }
 }
 
-// The conversations on one server. Lines have keys of our own, because the ids of messages and log lines may
-// repeat.
+// The conversations on one server. This class gives each line a key, because the ids of messages and log
+// lines may repeat.
 export class Chat {
   readonly state = new Store<ChatState>({ conversations: {}, privates: [], left: [], active: rootId });
   // Texts that the user has written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
   readonly pictures = new Map<string, number>(); // number of pictures that wait to be sent, by conversation
-  readonly draftsRead = new Store(false); // true = drafts from before the page was loaded are restored
+  // true = the unsent texts from before the page was loaded are restored
+  readonly draftsRead = new Store(false);
   // True if the message field should get the focus. It stays true until the field has the focus, because the
   // server's tab may not be active yet.
   readonly wantsToWrite = new Store(false);
-  // The lines that were unread until the user opened their conversation or came back to the window.
+  // The lines that were unread until the user opened their conversation or came back to the window. Screen
+  // readers read them out.
   readonly justRead = new Store<Line[]>([]);
   // The text that the user searches for in the open conversation; null = no search.
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // The user's previous channel, if somebody has just moved them to another one while the previous channel's
-  // conversation was open. If the user was writing there, the message field of the new channel warns them.
-  // The message field also resets this value to null.
+  // The user's previous channel. Only set if somebody has just moved the user to another channel while the
+  // conversation of the previous one was open. If the user was writing there, the message field of the new
+  // channel warns them. The message field also resets this value to null.
   movedFrom: string | null = null;
   // The time when the user last jumped to a person by searching for their name. A message that the user
   // writes right after that may be meant only for this person.
@@ -168,12 +171,12 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Whether a message must not open another private conversation, because there are already too many that the
-  // user has not looked at. Otherwise somebody could fill the window with tabs, by writing under ever new
-  // names. The event log shows the message instead.
-  // `isOwn` is true if the server says that the user has written the message. These messages are limited,
-  // too. A real one belongs to a conversation that is already open, so the server must have invented the
-  // others.
+  // True if there are already too many private conversations that the user has not looked at. A new message
+  // then opens no further conversation, and only the event log shows it. Otherwise somebody could fill the
+  // window with tabs, by writing under ever new names.
+  // `isOwn` is true if the server says that the user has written the message. A message that the user has
+  // really written belongs to a conversation that is already open. So the server must have invented all
+  // others, and they are limited, too.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -196,8 +199,8 @@ export class Chat {
       if (!this.state.get().privates.includes(id)) this.put({ ...this.conversation(id), partner });
   }
 
-  // Adds messages that the backend and the server have stored. Messages from while the user was disconnected
-  // are unread.
+  // Adds messages that the backend and the server have stored. Messages that were written while the user was
+  // disconnected count as unread.
   addHistory(id: string, messages: ChatMessage[], seen: boolean): void {
     const known = this.conversation(id);
     const added: Line[] = messages
@@ -290,9 +293,8 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // `open` must be called before this line. If the previous channel was deleted, `open` turns the unsent
-    // text in its message field into an undelivered message. Because of this message, the channel keeps its
-    // tab.
+    // Check this only after the call of `open`. If the previous channel was deleted, `open` turns the unsent
+    // text for this channel into an undelivered message. Because of this message, the channel keeps its tab.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
@@ -375,8 +377,9 @@ export class Chat {
     return this.state.get().conversations[id] ?? empty(id);
   }
 
-  // Keeps a conversation without a tab in memory, in case the user comes back soon. If there are too many,
-  // the oldest are deleted, but none of a channel with an unsent message.
+  // Keeps a conversation in memory although it has no tab any more, in case the user comes back soon. If
+  // there are too many such conversations, the oldest are deleted, except those of channels with an unsent
+  // message.
   private keepWithoutTab(id: string): void {
     const { privates, left, conversations: before } = this.state.get();
     const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };

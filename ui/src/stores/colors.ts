@@ -24,7 +24,7 @@ function luminance(color: string): number {
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
 }
 
-// Dark or white, whichever is easier to read on this colour.
+// The text colour for this background: dark or white, whichever is easier to read.
 export const textOn = (color: string): '#06101f' | '#ffffff' =>
   luminance(color) > 0.2 ? '#06101f' : '#ffffff';
 
@@ -61,7 +61,7 @@ export function readableColor(wanted: string): string {
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }
   names ??= document.createElement('canvas').getContext('2d')!;
-  // The canvas ignores an invalid colour. So the normal text colour is set first, and remains if `wanted` is
+  // The canvas ignores invalid colours. So first set the normal text colour: it remains if `wanted` is
   // invalid.
   names.fillStyle = seen.text;
   names.fillStyle = wanted;

@@ -17,7 +17,7 @@ export interface DialogRequest {
   text?: string;
   hasMarkup?: boolean; // `text` is a server's message to everybody, with its formatting
   facts?: [label: string, value: string][]; // one row each; the last one is emphasised, since it matters most
-  about?: ReactNode; // like `facts`, with a layout of its own
+  about?: ReactNode; // like `facts`, but with its own layout
   input?: {
     label: string;
     initial?: string;
@@ -29,7 +29,8 @@ export interface DialogRequest {
   content?: ReactNode; // more input fields, which store their values themselves
   buttons: DialogButton[];
   isSecurityQuestion?: boolean; // while it is open, no theme applies and no plugin covers it
-  isUnasked?: boolean; // the user did not ask for it: for its first second it ignores clicks and keys
+  // the user has not asked for this dialog, so it ignores clicks and keys for the first second
+  isUnasked?: boolean;
   // opens while the user is typing: no button gets the focus, because Enter would press it
   followsKey?: boolean;
   isShownOnce?: boolean; // the text can be read only once, so the dialog closes only by its buttons

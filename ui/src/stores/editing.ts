@@ -50,8 +50,8 @@ function conflictsBetween(mine: object, theirs: object, path: string[] = []): Co
   });
 }
 
-// The names of two members of the form that belong together. The first member is a secret such as a password,
-// which the page never gets. The second member tells whether this secret is set.
+// The names of the two form members for a secret such as a password. `value` is the member for the secret
+// itself, which the page never gets. `isSet` is the member that tells whether the secret is set.
 export type Secret<T> = [value: keyof T & string, isSet: keyof T & string];
 
 // A form for data that other users may change at the same time: only what the user has changed is ever sent.

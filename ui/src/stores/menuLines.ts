@@ -17,8 +17,8 @@ export interface MenuEntry {
 }
 export type MenuEntries = (MenuEntry | '-')[];
 
-// The hint that the user may not do something in the channel that they are in. It names this channel, because
-// another one may be selected in the tree.
+// Returns the hint that the user has no right to do something in their own channel. The hint names this
+// channel, because another one may be selected in the tree.
 export function notHereText(connectionId: string, what: string): string {
   const tree = serverById(connectionId)?.tree;
   return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });

@@ -39,7 +39,8 @@ async function tellServer(id: string, isOn: boolean, isLast = false): Promise<vo
   showNotice(t('recording.unseen', { server: tabName(tab, list) }), true);
 }
 
-// If the recording is only in memory, the user is asked before the program ends.
+// While a recording is only in memory, the program asks the user before it ends. `letGo` turns this question
+// off again. null = there is no such recording.
 let letGo: (() => void) | null = null;
 let loss = '';
 let warning = 0;
@@ -138,8 +139,8 @@ async function store(): Promise<void> {
     });
     if (!(await isWaiting())) return;
     if (!path) return askWhereTo();
-    // Storing may take long or hang, so this does not wait for it. The user can choose another folder
-    // meanwhile.
+    // Storing the recording may take long or hang, so do not wait for it. The user can choose another folder
+    // in the meantime.
     ++storing;
     request('voice:store-recording', { path })
       .finally(() => --storing)

@@ -10,8 +10,8 @@ export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // ms; collects changes, since the server sends each permission in its own message
-// Milliseconds. If the user's permissions change so soon after they have entered a channel, the new channel
-// is the reason. If they change later, somebody has changed the user's groups.
+// Milliseconds. If the user's permissions change within this time after they have entered a channel, the new
+// channel is the reason. If they change later, somebody has changed the user's groups.
 const afterMove = 2_000;
 
 export type PowerOf = (permission: string) => number;
@@ -35,7 +35,7 @@ class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
   catalog: Catalog | null = null;
-  // By channel id: the user's permissions and channel group from their last visit.
+  // The user's permissions and channel group at their last visit to each channel, by channel id.
   private inChannels = new Map<string, { may: May; group?: number }>();
   private channel = '';
   private followed = new WeakSet<Server>(); // a weak set, so that the data of a closed tab is freed
@@ -44,9 +44,9 @@ class Own {
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  // Whether the user had one of these permissions when they last visited another channel. Deleted channels do
-  // not count. Channels where the user had another channel group do not count either, because the permission
-  // may have come from that group.
+  // Whether the user had one of these permissions in any other channel when they last visited it. Deleted
+  // channels do not count. Channels where the user had another channel group do not count either, because the
+  // permission may have come from that group.
   mayElsewhere: May = (...anyOf) => {
     const tree = serverById(this.connectionId)?.tree;
     return [...this.inChannels].some(
@@ -135,13 +135,13 @@ function ownOf(connectionId: string): Own {
 export const may = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).may.get()(...anyOf);
 
-// Whether the user has one of these permissions in another channel of the connection, as far as they have
-// been there.
+// Whether the user has one of these permissions in another channel of the connection. Only channels that the
+// user has already visited count.
 export const mayElsewhere = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).mayElsewhere(...anyOf);
 
-// The value of a permission that is a power, such as the power to kick. Components get new values with
-// `useMay()`.
+// The present value of a permission that is a power, such as the power to kick. This function does not tell a
+// component when the value changes. Components that call `useMay()` are rendered again after a change.
 export const powerOf = (connectionId: string, permission: string): number =>
   ownOf(connectionId).powerOf(permission);
 

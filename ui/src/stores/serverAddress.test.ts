@@ -15,7 +15,8 @@ test.each([
   ['[2001:db8::1]:9987', '[2001:db8::1]:9987'],
   ['::1', '::1'],
   ['voice.example\u200f', 'voice.example'],
-  ['\u202egro.elpmaxe.eciov', '\u202egro.elpmaxe.eciov'], // seems to be voice.example.org
+  // looks like voice.example.org, because U+202E reverses the text
+  ['\u202egro.elpmaxe.eciov', '\u202egro.elpmaxe.eciov'],
   ['نامه\u200cای.example\u200c', 'نامه\u200cای.example'],
 ])('"%s" is cleaned to the address "%s"', (entered, address) => {
   expect(cleanAddress(entered)).toBe(address);

@@ -298,8 +298,8 @@ function listen(): void {
   window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
 }
 
-// Calls `act` after each login. The backend also sends the event when a tab is activated, so repeated events
-// are ignored.
+// Calls `act` after each login. The backend also sends the state "connected" again when the user activates a
+// tab. These repeated events are ignored.
 export function onLogin(act: (connectionId: string) => void): () => void {
   const there = connections.get().list.filter(({ state }) => state === 'connected');
   const connected = new Set(there.map(({ id }) => id));

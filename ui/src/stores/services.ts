@@ -2,7 +2,8 @@ import type { Service } from '../backend/app';
 import { quietly, request } from '../backend/backend';
 import { Store, useStore } from './store';
 
-// The outside services that this build supports. Functions that need another one are not offered.
+// The external services that this build supports. If a function needs another service, the program does not
+// offer this function.
 const known = new Store<readonly Service[]>([]);
 let isAsked = false;
 

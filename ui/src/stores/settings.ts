@@ -46,7 +46,7 @@ export interface Settings {
   infoWidth: number;
   shareHeight: number; // greatest height of a shared screen, in pixels
   shareRate: number; // pictures a second
-  shareSound: boolean; // share the sound of all other programs, too, even with a single window
+  shareSound: boolean; // also share the sound of all other programs, even if the user shares only one window
   shareKeeps: string; // "size" or "motion": what to keep if the connection is too slow for both
   camera: string; // the browser's id of the camera that the user shared last
   channelLifetime: string; // lifetime of the channel that the user created last

@@ -32,23 +32,21 @@ function pauseTheme(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
-  // The theme is off while a security question is open, and some code may have read the default colours
-  // during that time. Now the theme is on again. This call notifies that code, so that it reads the theme's
-  // colours.
+  // While a security question is open, the theme is off, and some code may have read the default colours. Now
+  // the theme is on again. So notify that code, and it reads the theme's colours.
   if (!hasSecurityQuestion()) theme.change({});
 }
 
 declare global {
   interface Window {
-    // The time of a click or key press after which the browser has not painted anything yet, from
+    // The time of the first click or key press after which the browser has not painted anything yet, from
     // `performance.now()`. undefined = the browser has painted since.
     awaitsPicture?: number;
   }
 }
 
-// Detects themes that are too slow to paint: scripts still run, but the user sees no reaction to clicks and
-// keys. `awaitsPicture` is the time of the first click or key press without a reaction. The backend reads it
-// to learn how long the user has been waiting.
+// Helps to detect themes that take too long to paint. Scripts still run then, but the user sees no reaction
+// to clicks and keys. The backend reads `awaitsPicture` to learn how long the user has been waiting.
 function expectPicture(): void {
   window.awaitsPicture ??= performance.now();
   requestAnimationFrame(() => (window.awaitsPicture = undefined));

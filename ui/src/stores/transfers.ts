@@ -132,8 +132,8 @@ type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 
 let isListening = false;
 
-// Calls `ended` for each transfer that has finished or failed. `isMissed`: it took long, and the user is now
-// in another program.
+// Calls `ended` for each transfer that has finished or failed. The argument `isMissed` is true if the
+// transfer took long and the user is now in another program.
 export function followTransfers(ended: TellEnd): void {
   if (isListening) return;
   isListening = true;

@@ -20,8 +20,8 @@ let started = false;
 export function startView(): void {
   if (started) return;
   started = true;
-  // Whether the channel tree is in its own window at the moment. The stored value may be from an earlier
-  // session, so it is replaced by this one.
+  // The stored value of `channelTreePoppedOut` may be from an earlier session. So it is replaced by the
+  // present state: whether the channel tree is in its own window now.
   const treeIsOut = ({ open }: { open: boolean }) => view.change({ channelTreePoppedOut: open });
   onEvent('app:on-view-preferences-changed', (now) =>
     view.change({ ...now, channelTreePoppedOut: view.get().channelTreePoppedOut }),

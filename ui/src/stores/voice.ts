@@ -51,7 +51,7 @@ const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.leng
 // tab is connected, and `behind` whether a server in any other tab is.
 export function microphoneStatus(
   state: VoiceState | null,
-  // `isSilenced`: the user may not talk in their channel
+  // `isSilenced`: the user has no right to talk in their channel
   connected: { front: boolean; behind: boolean; isSilenced?: boolean },
 ): MicrophoneStatus {
   if (!state) return 'unknown';

@@ -35,8 +35,8 @@ export async function permissionsOf(server: Server, target: GroupTarget, groupId
   return values.filter(({ value }) => value !== 0).map(({ name }) => name);
 }
 
-// Asks once, for all people together, before they join a group that may change permissions. False = the user
-// cancelled.
+// Asks for confirmation before people are added to a group whose members may change permissions: once, and
+// not for each person. Returns false if the user cancels.
 export async function confirmJoin(
   server: Server,
   people: string[],

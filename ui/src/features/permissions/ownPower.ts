@@ -37,9 +37,9 @@ export function losesOwnPower(
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = powerOfValue(before) >= now;
   const isLess = powerOfValue(after) < now;
-  // A lower value in one server group may not take any power from the user, because the highest value of all
-  // their server groups counts. But a value that is marked as negated always has an effect, because it
-  // overrides the values that are not. A value outside of server groups always has an effect, too.
+  // The highest value of all the user's server groups counts. So a lower value in one server group takes no
+  // power from the user if another group gives them the higher value. But a negated value overrides all
+  // values that are not negated, and a value outside of server groups always has an effect.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }
@@ -63,8 +63,8 @@ async function isOwnHolder(server: Server, subject: Subject): Promise<boolean> {
   const self = server.tree.self.get();
   if (!self) return false;
   if (subject.kind === 'server-group') return self.meta.serverGroups.includes(String(subject.groupId));
-  // The permissions and groups of every channel count as the user's own, since they may enter any channel
-  // next.
+  // The permissions of channels and channel groups always count as the user's own, because the user may enter
+  // any channel next.
   if (!('clientDatabaseId' in subject)) return true;
   return (await databaseIdOf(server, personOf(self))) === subject.clientDatabaseId;
 }

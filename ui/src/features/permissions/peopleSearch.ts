@@ -76,7 +76,8 @@ export function usePeople(server: Server, search: string) {
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {
-    isComplete: wanted.length < 2 || others?.search === wanted, // the server has answered the search
+    // false = the search in the server's database has not ended yet
+    isComplete: wanted.length < 2 || others?.search === wanted,
     people: [...there, ...remembered].slice(0, most),
     isMore:
       there.length + remembered.length > most ||
@@ -89,7 +90,8 @@ export async function databaseIdOf(server: Server, person: Person): Promise<numb
   if (person.clientDatabaseId) return person.clientDatabaseId;
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
     ...onServer(server),
-    // Uses the unique id, if known: the client number may belong to another person by now.
+    // Identifies the person by their unique id, if it is known. The server may have given their client number
+    // to somebody else since.
     ...(person.uniqueId ? { uniqueId: person.uniqueId } : { clientId: person.clientId ?? undefined }),
   });
   return clientDatabaseId;

@@ -5,8 +5,8 @@ import { Store } from '../../stores/store';
 import type { PermissionValue, Subject } from '../../backend/permissions';
 import { t } from '../../texts';
 
-// One permission of a group, channel or person. `granted` is the power that it takes to change it, and may be
-// set without a `value`.
+// One permission of a group, channel or person. `granted` is the power that is needed to change this
+// permission. It can be set even if the permission has no `value`.
 export interface Entry {
   value?: number;
   negated: boolean;

@@ -7,16 +7,16 @@ export interface Plugin {
   description?: string;
   permissions: string[];
   enabled: boolean;
-  running: boolean; // also while it starts or stops
+  running: boolean; // also true while the plugin starts or stops
   starting?: true;
   canOpenUi: boolean;
-  wantsDigits?: true; // it wants to receive the keys of the number pad, and the user has to agree first
+  wantsDigits?: true; // the plugin wants to receive the keys of the number pad; the user has to agree first
   newPermissions?: string[]; // permissions that the user has to accept before the plugin's next start
   catalogId?: string;
-  error?: string; // why it does not run, or what is wrong with it
+  error?: string; // why the plugin does not run, or another problem with it
   errorWords?: Words;
   mistake?: string; // an error in the plugin's script, although the plugin is still running
-  unreadable?: true; // its manifest cannot be read
+  unreadable?: true; // the plugin's manifest cannot be read
 }
 
 declare module '../../backend/channels' {

@@ -25,7 +25,7 @@ const rightsIn = (permissions: string[]): TextKey[] => [
 interface RightsProps {
   title?: string;
   permissions: string[];
-  isNew?: boolean; // whether these permissions are new, and the user has accepted others before
+  isNew?: boolean; // true = the user has accepted other permissions before, and these are new
 }
 
 function Rights({ title, permissions, isNew }: RightsProps) {

@@ -16,8 +16,8 @@ import { spokenPoke } from './spokenPoke';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
 const keyOf = ({ timestamp, invokerId }: Poke) => `${timestamp} ${invokerId}`;
-// React needs a unique key for each row. Several pokes may have the same author and timestamp, so a number is
-// added to the key: how many such pokes are older. This number does not change when new pokes arrive.
+// React needs a unique key for each row. Several pokes may have the same author and timestamp, so they are
+// numbered, beginning with the oldest. A poke keeps its number when new pokes arrive.
 const keysOf = (pokes: Poke[]): string[] =>
   pokes.map((poke, i) => {
     const key = keyOf(poke);

@@ -5,7 +5,7 @@ type Keys<V> = { [K in keyof ServerForm]: ServerForm[K] extends V ? K : never }[
 type Short<K extends string> = K extends `virtualserver_${infer Name}` ? Name : never;
 export type FieldName = Short<keyof ServerForm>;
 
-// One field of the form. Its name is that of the server's setting without "virtualserver_".
+// One field of the form. Its name is the name of the server's setting without the prefix "virtualserver_".
 export type ServerField =
   | {
       kind: 'line' | 'lines' | 'address';

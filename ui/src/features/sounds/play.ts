@@ -63,8 +63,8 @@ const causes: Record<string, string[]> = {
 
 const minute = 60_000;
 
-// Limits the announcements of people who come and go, because they would drown out conversations. After three
-// within a minute there are no more, until nobody has come or gone for a minute.
+// Limits the announcements of people who enter or leave, because they would drown out conversations. After
+// three announcements within a minute there are no more, until nobody has entered or left for a minute.
 function watchCrowd(): (now: number) => boolean {
   let told: number[] = [];
   let last = -Infinity;

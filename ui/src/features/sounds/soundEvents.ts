@@ -9,7 +9,7 @@ import { isRead, type Server, serverById } from '../../stores/servers';
 
 type Play = (key: string) => void;
 
-// The sounds for the reasons why the user was disconnected. 3 is a lost connection, the others come from the
+// The sound for each reason of a disconnect. Reason 3 is a lost connection. The other reasons come from the
 // server.
 const lost = 3;
 const removals: Record<number, string> = {
@@ -64,8 +64,8 @@ function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
   let place: string | null = null;
   // Each server has its own mute switches. When the user activates another server's tab, the switches change,
-  // but the user has not muted or unmuted anything. So `before` takes over that server's switches, and no
-  // sound is played.
+  // but the user has not muted or unmuted anything. So store that server's switches in `before`. The next
+  // event then shows no difference, and no sound is played.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
     if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;

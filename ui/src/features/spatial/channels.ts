@@ -17,8 +17,8 @@ export interface Pose {
   z: number;
 }
 
-// The places that plugins have given to the user and other people. While a plugin controls them, the user
-// does not hear people without a place.
+// The places that plugins have given to the user and other people. While a plugin controls the places, the
+// user does not hear people who have no place.
 export interface PluginScene {
   pluginLocked: true;
   enabled: boolean;

@@ -18,8 +18,8 @@ const channels = ['stable', 'beta'];
 const channelName = (channel: string) =>
   channel === 'stable' ? t('updater.stable') : channel === 'beta' ? t('updater.beta') : channel;
 
-// Offers a newer build even if it has the same version number, because the news in the status bar announce
-// such builds, too.
+// The news in the status bar also announce newer builds with the same version number. So this window offers
+// such a build, too.
 const withNewBuild = (status: UpdateStatus): UpdateStatus =>
   status.latestVersion === status.currentVersion && (status.latestTimestamp ?? 0) > status.currentTimestamp
     ? { ...status, phase: 'available' }

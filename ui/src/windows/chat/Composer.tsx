@@ -15,9 +15,9 @@ const longest = 16_384; // bytes; the receivers cut off the rest of a message
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
 const longestAfterSearch = 3_000; // milliseconds between the search for a person and the first typed letter
 
-// The server whose message field was removed while the user was typing, for example because somebody has
-// moved them to another channel. When this server has a new message field, it takes the focus, so that the
-// user can go on typing.
+// The server for which the user was typing when the message field was removed, for example because somebody
+// has moved them to another channel. The next message field for this server takes the focus, so that the user
+// can go on typing.
 let interrupted: Server | null = null;
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
@@ -53,8 +53,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       if (document.activeElement === field) interrupted = server;
       queueMicrotask(() => {
         interrupted = null;
-        // Avoids a memory leak. The browser keeps removed text fields for their undo history, and with them
-        // all elements around them. So the field is taken out of its parent.
+        // Avoids a memory leak. For their undo history, the browser keeps removed text fields in memory,
+        // together with all elements around them. So take the field out of its parent element.
         if (!field.isConnected) field.remove();
       });
     };
@@ -95,9 +95,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   function send(): void {
     if (!canSend) return;
     // If somebody has moved the user to another channel while they were writing, the message may be meant for
-    // the people in the previous channel. So the user has to confirm it before it is sent. They need not
-    // confirm an older draft for the new channel if they have not changed it, and if nothing is unsent in the
-    // previous channel.
+    // the people in the previous channel. So the user has to confirm it before it is sent. There is one
+    // exception: the message is an older draft for the new channel, the user has not changed it, and nothing
+    // is unsent in the previous channel.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));

@@ -21,8 +21,8 @@ function markWords(line: HTMLElement, words: string[]): () => void {
   };
   const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-    // Each word is searched in simplified text, for example without accents. Its length may differ, so
-    // `places` has the original position of each letter.
+    // The search ignores accents, for example. So it runs in a simplified copy of the text, which may have
+    // another length. `places` has the original position of each letter in this copy.
     let text = '';
     const places: number[] = [];
     for (const { 0: letter, index } of node.nodeValue!.matchAll(/\P{M}\p{M}*/gu)) {

@@ -7,7 +7,8 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 interface Partners {
-  shape: number; // the `shape` of the channel tree when `ids` was created
+  // value of `tree.shape` when `ids` was created; if it has changed since, `ids` is created again
+  shape: number;
   ids: Map<string, string>; // id of each person's tree node, by the id of their private conversation
 }
 const partners = new WeakMap<ChannelTree, Partners>();

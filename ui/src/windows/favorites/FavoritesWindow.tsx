@@ -29,9 +29,9 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // While the list of favourites is empty, the window shows a form for the first one. This form would
-  // disappear when the list is loaded again and is no longer empty. So call this function before the list is
-  // loaded: it keeps the form open if the user has filled in something.
+  // While there are no favourites, the window shows a form for the first one. This form disappears when the
+  // list is loaded again and now contains favourites. So call `stay` before the list is loaded: it keeps the
+  // form open if the user has filled in something.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();

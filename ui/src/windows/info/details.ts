@@ -10,13 +10,13 @@ export interface Details {
   channel?: ChannelInfo | null;
 }
 
-// milliseconds; the details are requested only after this delay, because the user may just be moving through
-// the tree with the arrow keys
+// Milliseconds from the selection of a person or channel until their details are requested. The user may just
+// be moving through the tree with the arrow keys.
 const rest = 250;
 const pause = 30_000;
 
-// Loads the details of a person or channel, and calls `take` with them, now and after each change. Call the
-// returned function to end this.
+// Loads the details of a person or channel, and calls `take` with them: at once, and again after each change.
+// Call the returned function to stop these updates.
 export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
   const connectionId = server.id;
   const isUser = id.startsWith('u-');

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 
-// Limits for the time between two requests, in seconds. The upper limit is needed because browser timers fire
-// at once if their delay is too large.
+// The shortest and the longest time between two requests for the picture, in seconds. The upper limit is
+// needed because browser timers fire at once if their delay is too large.
 const [shortest, longest] = [30, 86_400];
 
 // Loads the picture at `address` again every `interval` seconds (0 = never) while the window is visible.

@@ -91,7 +91,8 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
   const unread = useStore(server.chat.state, () => server.chat.unread());
   const privates = useStore(server.chat.state, () => server.chat.unread(isPrivate));
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
-  // The names of people who are talking on this server. Only shown while another tab is active.
+  // The names of people who are talking on this server. They are only shown while another server's tab is
+  // active.
   const talking = useStore(server.tree.talking, (ids) =>
     isActive || state !== 'connected'
       ? ''

@@ -35,7 +35,7 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  // `state` changes at each login, and the effect then tells the backend again about unread messages
+  // each login changes `state`, so that the effect tells the backend again about unread messages
   const state = useStore(server.status, (status) => status.state);
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
@@ -51,9 +51,9 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // `windows` has the titles of all windows in which the user could lose something. The main window is in
-    // the list if it has a form with unsaved input, unread messages or a recording. The dialog has separate
-    // lines for messages and recordings, so keep the main window in the list only if it has such a form.
+    // `windows` has the titles of all windows in which the user could lose something. In the main window,
+    // this can be unsaved input, unread messages or a recording. The dialog has separate lines for messages
+    // and recordings. So the main window only stays in the list if it has unsaved input.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;

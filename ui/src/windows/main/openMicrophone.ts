@@ -6,7 +6,8 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-// ms to wait before a notification, because a window may still open, or the microphone may still reconnect
+// Milliseconds to wait before the notification that the microphone is on. In the meantime, the program's
+// window may still open, or the microphone may still reconnect.
 const patience = 3000;
 const forgotten = 10 * 60_000; // ms; after this time offline, users forget that their microphone is on
 

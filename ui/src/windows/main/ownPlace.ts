@@ -21,9 +21,9 @@ const told = new Map<Server, number>();
 // people there can see, such as a shared screen. This covers all servers, because the microphone may be on
 // for a server in the background.
 export function watchOwnPlaces(): void {
-  // After a login, the program may enter a channel for the user, for example the one in a link. The functions
-  // in this map tell whether the channel may then take the focus. It may do so only if the user has neither
-  // typed nor left the window since they started to connect.
+  // For each server: a function that tells whether the program may still move the focus. After a login, the
+  // program may enter a channel for the user, for example the one in a link. This channel takes the focus
+  // only if the user has neither typed nor left the window since they started to connect.
   const followed = new WeakMap<Server, ReturnType<typeof trackWaiting>>();
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);

@@ -20,9 +20,9 @@ interface Told {
 // until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
-  // When the window gets the focus, closes the notifications about messages that the user has read. New
-  // messages appear in their conversations with a short delay, and `runThrottled` waits for that. Messages
-  // that are only in the event log count as read.
+  // When the window gets the focus, closes the notifications about messages that the user has read. Messages
+  // that are only in the event log count as read. `runThrottled` waits a moment, because new messages appear
+  // in their conversations with a short delay.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => runThrottled(look));
   onEvent('chat:on-message', (message) => {
@@ -38,9 +38,8 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    // Whether the conversation has already counted the new message as unread, which happens with a short
-    // delay. If the conversation has no unread messages after that, the user has read this one. Before that,
-    // it may have none only because the new message is not in it yet.
+    // True once the conversation has counted the new message as unread, which happens with a short delay. If
+    // the conversation has no unread messages after that, the user has read this one.
     let wasUnread = false;
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();

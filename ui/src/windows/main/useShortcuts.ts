@@ -19,8 +19,9 @@ export function useShortcuts(
     const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
-      // Ignores keys from a video's own window. `passOnKeys` forwards them to this page for the hotkeys, but
-      // menu shortcuts must not work there, because the user does not see the menus.
+      // Ignores keys that the user presses in a video's own window. `passOnKeys` forwards them to this page,
+      // but only for the hotkeys. Menu shortcuts must not work there, because the user does not see the
+      // menus.
       if (!event.isTrusted) return;
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;

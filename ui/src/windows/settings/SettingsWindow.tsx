@@ -55,9 +55,9 @@ export default function SettingsWindow({ params }: WindowProps) {
   function show(next: string): void {
     chosen = next;
     setName(next);
-    // The window's URL may still name the settings page that was shown first. The user has now selected
-    // another page, so remove the name. Otherwise the first page would open again when the language changes.
-    // The program also could not open that page again, because the URL would not change.
+    // The window's URL may still name the settings page that was shown first, although the user has now
+    // selected another one. So remove the name. Otherwise the first page would open again when the language
+    // changes. The program also could not open the first page again, because the URL would not change.
     history.replaceState(null, '', location.hash.replace(/\?.*/s, ''));
   }
   function onKeyDown({ key }: KeyboardEvent): void {

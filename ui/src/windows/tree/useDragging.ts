@@ -126,7 +126,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     events: {
       onPointerDown: (event: PointerEvent) => void (press.current = event),
       onDragStart,
-      onDragEnter: onDragOver, // a quick user drops before the first `dragover`
+      onDragEnter: onDragOver, // if the user drops quickly, the browser may send no `dragover`
       onDragOver,
       onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
         if (!currentTarget.contains(relatedTarget as Node | null)) endDrag();

@@ -45,8 +45,8 @@ export function useTreeRows(server: Server) {
   useRevealedRow(server, rows, shown);
   useRowsInSight(server, list.ref, rows);
 
-  // Whether the tree was already drawn since the user has opened this server's tab. Before that, no row
-  // counts as visible, because the user has not yet seen what has changed in the meantime.
+  // Whether the tree was drawn since the user has opened this server's tab. Until then, the user has not seen
+  // what has changed in the meantime, so no row counts as visible.
   const hasShown = useRef(false);
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
@@ -174,9 +174,9 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
 const settling = 3_000; // milliseconds after a login until even a full server has sent its list of people
 const aiming = 10_000; // milliseconds; if the pointer has rested for longer, the user is not about to click
 
-// When rows are added or removed, the tree scrolls by the same distance, so that the visible rows do not
-// move. If they cannot all stay in place, the row under the pointer does. In the first seconds after a login,
-// the tree shows the user's own channel instead, until the user scrolls.
+// When rows are added or removed, the tree scrolls by the same distance, so that the visible rows stay in
+// place. If that is not possible for all of them, only the row under the pointer stays in place. In the first
+// seconds after a login, the tree shows the user's own channel instead, until the user scrolls.
 function useStableRows(
   server: Server,
   list: RefObject<HTMLElement | null>,
@@ -280,7 +280,7 @@ function useRevealedRow(server: Server, rows: TreeRow[], { focus, scrollTo }: Sh
   useEffect(() => server.shown.subscribe(() => setTimeout(() => lead.current())), [server]);
 }
 
-const covered = 6; // pixels; a row still counts as visible if so much of it is cut off
+const covered = 6; // pixels; a row still counts as visible if at most this much of it is cut off
 
 // Stores which rows are visible. The voice controls show the names of people who are talking outside the
 // visible part.

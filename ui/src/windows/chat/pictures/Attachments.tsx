@@ -103,7 +103,7 @@ export function useDrops(
       if (others.length > 0) run(dropInto(server, conversation, others));
     };
     const stop = followDrops();
-    // `dragenter` is needed, too: after a fast drop there may be no `dragover`.
+    // Also handle `dragenter`: if the user drops the files quickly, the browser may send no `dragover`.
     area.addEventListener('dragenter', over);
     area.addEventListener('dragover', over);
     area.addEventListener('dragleave', leave);

@@ -5,7 +5,7 @@ const folder = '/chat-images';
 // The tag with which a message names a picture among the files of a channel.
 export const pictureTag = ({ cid, path, name }: StoredPicture): string => `[img]${cid}${path}/${name}[/img]`;
 
-// Splits a message into the pictures that it names and the rest of its text.
+// Finds the pictures in a message, and returns them and the rest of the text.
 export function takePictures(text: string): { text: string; pictures: StoredPicture[] } {
   const pictures: StoredPicture[] = [];
   const rest = text.replace(

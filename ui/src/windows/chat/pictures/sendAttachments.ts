@@ -16,8 +16,8 @@ export interface Attachments {
 
 const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
 
-// The pictures for the next message. They are kept, and go on being sent, while the user looks at another
-// conversation.
+// The pictures for the next message. If the user looks at another conversation, the pictures are kept, and
+// those that are being sent are still sent.
 export function attachmentsOf(server: Server, conversation: string): Store<Attachments> {
   const mine = kept.get(server) ?? new Map<string, Store<Attachments>>();
   kept.set(server, mine);
