@@ -16,7 +16,8 @@ namespace fs = std::filesystem;
 // Reads a regular file. Fails if it has more than `limit` bytes. Other errors come from `system_error`.
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 20);
 
-// This much disk space stays free for the user's settings, in bytes. Downloads and plugins must not use it.
+// This much disk space stays free for the user's settings, in bytes. Plugins, and pages that are not part of
+// the program, must not use it.
 constexpr std::int64_t left_for_settings = 100 << 20;
 
 // Replaces the file atomically: it writes a new file in the same folder, flushes it to the disk and renames
