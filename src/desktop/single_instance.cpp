@@ -148,9 +148,9 @@ bool SingleInstance::is_lock_in_place() const {
            own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
-// Another program may replace the lock file, for example by a backup, or to sync folders between computers.
-// This function then locks the new file. Otherwise, if the user started the program again, the new process
-// would not find this one.
+// Another program may replace the lock file, for example a backup program, or one that syncs folders between
+// computers. This function then locks the new file. Otherwise, if the user started the program again, the new
+// process would not find this one.
 void SingleInstance::keep_lock() {
     for (int tries = 0; tries < 10 && !is_lock_in_place(); ++tries) {
         int file = openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600);

@@ -28,8 +28,8 @@ class SingleInstance {
         first,
         handed_over,
         no_answer,
-        // The lock belongs to another computer that shares the folder, or to a process that this process is
-        // not allowed to see.
+        // The lock is held by a process on another computer that shares the folder, or by one that this
+        // process is not allowed to see.
         elsewhere,
     };
     Role role = Role::no_answer;

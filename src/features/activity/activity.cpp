@@ -21,8 +21,8 @@ namespace kq {
 namespace {
 
 constexpr const char* entry_key = "client_meta_data";
-// The program sets this property of a client after it has requested the client's activity from the server.
-// The server does not know this property.
+// When the program has requested a client's activity from the server, it adds this property to its own data
+// about the client. The server does not know this property.
 constexpr const char* asked_mark = "kq_asked";
 // An empty file with this name means that the user shares nothing. It can be created even on a full disk,
 // where the settings cannot be saved.
@@ -35,7 +35,8 @@ struct Activities {
     const std::string games;
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
-    // call this when the user switches the sharing on or off; `keep_mark` stores it
+    // Call this when the user switches the sharing on or off. It runs `keep_mark`, which creates or deletes
+    // the file `unshared_mark`.
     std::function<void(bool)> shares;
     int settings_changes = 0;
 };

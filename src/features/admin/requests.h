@@ -41,7 +41,7 @@ std::string first_line(const PropertyMap& row, Names names, std::string fallback
 void put(Json& record, const char* name, std::string text);
 void put(Json& record, const char* name, std::int64_t number);
 
-// Makes a record of each row, in the same order. Rows whose record is null are left out.
+// Calls `record` for each row, and returns the results in the same order. Results that are null are left out.
 Json records_of(const Rows& rows, Json (*record)(const PropertyMap& row));
 
 }  // namespace kq

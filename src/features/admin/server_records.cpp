@@ -8,8 +8,8 @@
 #include "session/current_tab.h"
 #include "session/properties.h"
 
-// Requests for two things that the server records: its log, and the groups and channels from which a person
-// gets each permission.
+// Requests for the server's log, and for an overview of a person's permissions: from which group or channel
+// each of them comes.
 
 namespace kq {
 namespace {

@@ -148,7 +148,7 @@ void song_listed(Tab& tab, const Command& news) {
     limit_size(cache, news.params);
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
-    // if the next rows have no playlist id, they belong to this playlist, too
+    // The next rows may have no playlist id. They then belong to this playlist, too.
     cache.current_playlist_id = playlist;
     auto song = song_from_row(news.params);
     auto loading = cache.loading.find(playlist);
@@ -302,8 +302,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    // If the track has changed, `tell_player` has removed the previous track's properties from `client`. But
-    // `client` already had the new track's properties, and they were removed, too. So add them again.
+    // If the track has changed, `tell_player` has removed the track's properties from `client`. But these
+    // were already the properties of the new track. So add them again.
     merge_properties(*client, player);
 }
 

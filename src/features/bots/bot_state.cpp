@@ -15,7 +15,7 @@ std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
     return parse_integer(text);
 }
 
-// Sends a command that only refreshes the cached data about music bots. If the server refuses it, this adds a
+// Sends a command that requests new data for the cache of music bots. If the server refuses it, this adds a
 // line to the event log, and the cache does not change.
 boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
                                               Parameters params, const char* failure) {

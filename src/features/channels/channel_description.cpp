@@ -9,7 +9,7 @@ namespace {
 constexpr char description_window[] = "channel-description";
 
 struct Description {
-    // the data that was passed to the window when it was opened; null = the window is closed
+    // the result of `description_state` for the open window; null = the window is closed
     Json opened_with;
     std::uint64_t revision = 0;
 };

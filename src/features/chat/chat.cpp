@@ -73,7 +73,8 @@ void remember_client(Tab& tab, std::string unique_id, std::int64_t client, std::
 // computer from which the partner last wrote.
 constexpr std::chrono::minutes until_lost_logins_end(2);
 
-// The client number to which messages for a person go; 0 = the person is not on the server.
+// Returns the client number to which messages for this person must be sent. 0 = the person is not on the
+// server.
 Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id) {
     const Session& session = tab->session;
     auto& known = tab->of<ChatState>().last_seen_at;
@@ -222,7 +223,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    // a page requests the messages when the user opens the conversation, so it is no longer closed
+    // A page requests the messages when the user opens the conversation. So the conversation no longer counts
+    // as closed.
     tab->of<ChatState>().closed.erase(conversation);
     // if the server's history cannot be read, the page only gets messages that this tab has received
     (void)co_await read_history(tab, conversation);
@@ -402,8 +404,8 @@ void add_chat(Program& program) {
             drafts[conversation] = first_characters(text, longest_draft);
         co_return nullptr;
     });
-    // What the user would lose by leaving the server. Only the page knows which messages are unread and what
-    // the user is typing right now.
+    // A page reports what the user would lose by leaving the server: unread messages, and a text that the
+    // user is typing right now. Only the page knows both.
     router.add("chat:keep-losses", [&](IpcRequest& request) -> Task<Json> {
         if (auto tab = registry.find(request.text("connectionId"))) {
             auto& losses = tab->of<TabLosses>();

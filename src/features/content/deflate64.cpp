@@ -155,9 +155,9 @@ class Inflater {
         return false;
     }
 
-    // Decodes a length or a distance. A number below `2 * steps` is the value itself. A larger number only
-    // stands for a range of values, and the bits after it select one value in this range. After every `steps`
-    // numbers, the ranges become twice as large.
+    // Returns the length or the distance that a number in the data stands for. A number below `2 * steps` is
+    // the value itself. A larger number stands for several values, and the next bits in the data tell which
+    // of them is meant. After every `steps` numbers, each number stands for twice as many values.
     unsigned scaled(unsigned number, unsigned steps) {
         if (number < 2 * steps) return number;
         auto rest = number / steps - 1;

@@ -53,9 +53,9 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the old folders back after a replacement has failed. If an old folder has the name of the new one
-// (`successor`), it is moved last. The program may be killed before that. The next start then finds no folder
-// with this name, so it knows that the replacement has failed, and moves the remaining folders back.
+// Moves the old folders back after a replacement has failed. If one of them has the name of the new folder
+// (`successor`), it is moved last. So if the program is killed in between, there is no folder with this name.
+// The next start then knows that the replacement has failed, and moves the remaining folders back.
 void put_back(const fs::path& old_folders) {
     std::error_code ignored;
     auto folders = entries_of(old_folders);
@@ -213,7 +213,8 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
 // Temporary files go into the data folder, because the system's temporary folder may be in memory (tmpfs).
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
-    // if the folder cannot be created, the caller gets an error when it writes into the folder
+    // Ignore an error here. If the folder cannot be created, the caller gets an error when it writes into the
+    // folder.
     (void)make_folder(path.parent_path());
 }
 

@@ -34,8 +34,8 @@ std::string key_in(std::string_view address) {
     return is_key ? key : "";
 }
 
-// The MIME type of a picture that pages may draw, "" for everything else. The type is read from the content,
-// not from what the server says. Only for a drawing (SVG) the server's word counts.
+// The MIME type of a picture that pages may draw, "" for everything else. The type is read from the picture's
+// content. Only a drawing (SVG) is recognised by the type that the server has named (`announced`).
 std::string type_of(const std::string& bytes, std::string_view announced) {
     if (auto type = picture_mime_type(bytes); !type.empty())
         return is_small_enough(bytes) ? std::string(type) : "";
@@ -61,8 +61,8 @@ struct CatalogImages::Record {
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        // If the URL has led to no picture that pages can show, no file was stored. Then the record has no
-        // member "ext" (the file's extension), and it is complete without a file.
+        // If the URL has led to no picture that pages can show, the cache has only a record and no picture
+        // file. Such a record has no member "ext" (the file's extension), and is complete without a file.
         bool is_complete = !bytes.empty() || !about.contains("ext");
         auto age = unix_milliseconds() - fetched;  // negative if the clock was wrong before
         return is_complete && fetched > 0 && age >= 0 && age < a_week;

@@ -18,8 +18,8 @@ class CatalogImages {
     CatalogImages(Runtime& runtime, Http http, fs::path folder)
         : runtime(runtime), http(std::move(http)), folder(std::move(folder)) {}
 
-    // The address by which pages load this picture. Addresses other than http and https are returned
-    // unchanged.
+    // Returns the address by which pages load the picture at `address`. If `address` does not begin with http
+    // or https, it is returned unchanged.
     std::string address_for_pages(std::string_view address);
     // Loads a picture, by the address from `address_for_pages` or by the original one.
     Task<PageFile> load(std::string address);

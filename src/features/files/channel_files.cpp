@@ -69,8 +69,8 @@ struct FolderChanges {
     std::uint64_t count = 0;
 };
 
-// Whether the path has a hidden file or folder in it, where programs keep their own data, or leads into the
-// system's virtual folders, like /proc.
+// Whether the path contains a hidden file or folder, or leads into the system's virtual folders, like /proc.
+// Programs keep their own data in hidden files and folders.
 bool is_out_of_sight(const fs::path& place) {
     auto path = place.lexically_normal();
     auto top = *std::next(path.begin(), path.has_relative_path());

@@ -55,7 +55,7 @@ struct Listing {
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
-    // ends the wait when the login ends, because the server then forgets the request
+    // When the login ends, the server forgets the request for this list. So this ends the wait for the list.
     Scope::Ending login_ends;
 };
 

@@ -24,10 +24,10 @@ Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, s
 // The ticket for a download always has the file's size.
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);
 
-// Each file is sent over a separate connection. Call these functions after that connection has ended. They
-// find out whether the whole file has arrived, and otherwise return the error. `moved` is the result of
-// sending or receiving the file. If the connection has failed, these functions also wait for the server's
-// message about the transfer, because it names the reason more exactly.
+// Each file is sent over a separate connection. Call these functions after that connection has ended. `moved`
+// is the result of sending or receiving the file. The functions succeed if the whole file has arrived, and
+// otherwise return the error. If the connection has failed, they also wait for the server's message about the
+// transfer, because this message names the reason more exactly.
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted);
 Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> moved);

@@ -58,7 +58,7 @@ Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
         auto left = stream.unconfirmed();
         if (!left) return broken(left.error());
         if (*left < std::exchange(waiting, *left)) last_news = Clock::now();
-        // 1 is allowed, because the end of our stream (FIN) may count as an unconfirmed byte
+        // One unconfirmed byte is allowed, because the end of our stream (FIN) may count as a byte.
         bool has_all = *left <= 1;
         if (has_all && has_closed) return {};
         if (Clock::now() - last_news >=

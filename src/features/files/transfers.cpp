@@ -27,8 +27,8 @@ constexpr std::uint64_t left_free = 64 << 20;  // disk space that downloads leav
 struct TransferQueue {
     Semaphore turns{4};
     Semaphore looks{4};  // limits how many waiting files are checked for their size at the same time
-    // A short-lived cache of what is in a folder, so that a hundred small files do not ask the server a
-    // hundred times.
+    // A cache of the file names in one folder on the server. It is used only for a short time. Without it, a
+    // hundred small files would cause a hundred requests to the server.
     std::string folder;
     std::set<std::string> names;
     bool is_whole = true;
@@ -36,10 +36,10 @@ struct TransferQueue {
     std::set<std::pair<std::string, std::string>> uploading;  // folder and name of each running upload
 };
 
-// Only a few transfers run at a time, and this object stands for the turn of one of them. If the disk does
-// not respond, like a broken network share, the turn ends early, so that the next transfer can start. The
-// object belongs to a task that waits for the thread that reads or writes the file. So that thread can safely
-// use the object, too.
+// The turn of one transfer: only a few transfers run at a time, and the others wait. If the disk does not
+// respond, for example a broken network share, the turn ends early, so that the next transfer can start. The
+// thread that reads or writes the file can safely use this object, because the task that owns the object
+// waits for that thread.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
@@ -55,7 +55,8 @@ class DiskTurn {
             }
         });
     }
-    // true if the disk did not respond, so the next transfer may already run
+    // Whether the turn has ended early because the disk did not respond. The next transfer may then already
+    // run.
     bool is_over() const { return state->turn.use_count() == 0; }
 
     // Runs `work`, which uses the disk. Each access to the disk must go through this function, so that this

@@ -34,7 +34,7 @@ class AccountFile {
     };
     struct Look {
         Stamp stamp;
-        std::optional<Json> content;  // none = unchanged, or not readable
+        std::optional<Json> content;  // the file's new content; none = the file is unchanged or not readable
     };
     static Stamp stamp_of(const fs::path& path);  // an empty stamp if there is no file
     static Look read_if_changed(const fs::path& data_dir, const Stamp& last);

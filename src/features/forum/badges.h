@@ -33,7 +33,8 @@ Json stored_badges(const Badges& badges);
 // The badges as our pages receive them. `redeemed` is the badge that the user has just got for a code.
 Json badges_view(const Badges& badges, const Json& redeemed = nullptr);
 
-// The text by which servers show the badges to everybody: "fnm=3:Team:png,12:Early_Supporter:jpg".
+// The badges as a text for the server, which shows them to everybody:
+// "fnm=3:Team:png,12:Early_Supporter:jpg".
 std::string badges_text(const BadgeList& badges);
 
 // Updates the badges from any answer of the badge service. Returns the badge that the user has got for a

@@ -111,7 +111,7 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
     // server is not delayed.
     auto renewed = co_await receiver.wait(is_usable ? runtime.now() + patience : Time::max());
     auto later = co_await account.read();
-    // the user has logged out or changed the account meanwhile
+    // If the user has logged out or changed the account meanwhile, return no identity.
     if (!later || later->id() != now->id()) co_return ForumIdentity();
     if (!renewed && receiver.timed_out()) co_return ForumIdentity{now->data, now->proof};
     co_return renewed.value_or(ForumIdentity());
@@ -234,7 +234,8 @@ Task<Json> Forum::ask_for_badges(Json question) {
             make_error("failure.serviceError", {{"service", name}, {"status", answer.status_text()}}));
 
     auto later = co_await read();
-    // The user has changed the account or logged out meanwhile, so the answer is for another account.
+    // If the user has changed the account or logged out meanwhile, the answer is for the old account. So do
+    // not use it.
     if (!later || later->id() != now->id()) co_return fail("failure.badgeLogin");
     auto changed = *known;
     auto redeemed = update_badges(changed, answer.body, later->is_staff(), address);

@@ -11,7 +11,7 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name, Emp
     if (!is_secure_address(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
     question.redirects = 0;
     question.body_limit = 1 << 20;
-    // if the answer is too long, it is cut off, and then counts as invalid
+    // If the answer is too long, read only its beginning. It then counts as an invalid answer.
     question.accepts_partial_body = true;
     auto answer = co_await http(std::move(question));
     if (!answer && answer.error() == http_timeout) co_return fail("failure.serviceSlow", {{"service", name}});

@@ -40,7 +40,7 @@ inline Icon no_icon(std::string reason) {
 }
 
 // Returns the picture itself if it is small enough for an icon, else a small copy. Returns "" if the picture
-// cannot be read, or if it is too large and animated, because a copy would not move.
+// cannot be read. Also returns "" for an animated picture that is too large, because a copy would not move.
 Task<std::string> icon_from_picture(Painter& painter, std::string picture);
 
 IconId icon_id_of_bytes(std::string_view bytes);

@@ -49,7 +49,7 @@ std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, cons
 
 struct Download {
     Result<std::string> bytes;
-    std::string path;  // the icon's path on the server; if no path has worked, the last one that was tried
+    std::string path;  // the path on the server that was tried last; after a success, the icon's path
 };
 
 boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {

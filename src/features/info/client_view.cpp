@@ -105,7 +105,7 @@ Json client_view(const Session& session, std::int64_t clid, std::int64_t now,
               {"isRecording", is_set(client, "client_is_recording")},
               {"activity", parse_activity_meta(prop_text(client, "client_meta_data"))}};
 
-    // Some servers do not send the following properties. The view then has no members for them.
+    // Some servers do not send the following properties. Add only those that the server has sent.
     if (auto id = integer_of(client, "client_database_id"); id > 0) view["databaseId"] = id;
     if (last_connected > 0) view["lastConnectedAt"] = last_connected;
     if (auto account = forum_account(client); !account.empty()) view["forumAccount"] = account;

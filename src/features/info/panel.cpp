@@ -20,8 +20,9 @@ constexpr std::size_t most_properties = 256;  // a limit against malicious serve
 
 using namespace std::chrono_literals;
 
-// Finds a channel's description in the server's answer. Returns nullopt if the answer has none. Some servers
-// do not mark their answers, so there may also be messages about other channels among the rows.
+// Finds a channel's description in the rows of the server's answer. Returns nullopt if there is none. Some
+// servers do not mark their answers, so messages about other channels may be among the rows. These are
+// skipped.
 std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
     for (const auto& row : rows)
         if (auto text = row.find("channel_description");
@@ -106,8 +107,9 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 
 void select_node(const Info& info, Tab& tab, std::string node) {
     auto& state = tab.of_login<InfoState>();
-    // Remembers which node the user has selected in the tree, for example a channel. The page requests this
-    // node's data for the info panel by itself. It gets an event only if the data change later.
+    // Remember the node that the user has selected in the tree, for example a channel, and what the info
+    // panel shows of it. The page requests this data by itself, and gets an event only if the data change
+    // later.
     state.shown = without_clock(node_view(info, tab, node));
     state.selected = std::move(node);
 }

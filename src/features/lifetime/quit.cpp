@@ -21,8 +21,9 @@ constexpr milliseconds patience_with_pages{500};
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    // An update also asks "Quit?" before it ends the program. If the update no longer needs this, its
-    // question is closed. But if the user has chosen to quit, too, the question stays open.
+    // An update also asks "Quit?" before it ends the program. If the update no longer needs this, the
+    // question is closed, but only if `is_for_update` is true. So this is false if the user has chosen to
+    // quit, too.
     is_for_update = for_update && (is_for_update || !asked);
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());

@@ -41,7 +41,7 @@ class Quit {
     bool asked = false;
     bool page_asks = false;
     bool leaving = false;
-    // the program asks "Quit?" because of an update, and not because the user wants to quit
+    // true if only an update has caused the question "Quit?", and the user has not chosen to quit
     bool is_for_update = false;
 };
 

@@ -27,7 +27,8 @@ struct LinkPreviews {
     std::map<std::string, Kept> kept;  // by the link
 };
 
-// Follows redirects itself, because they may switch between https and http, as in a browser.
+// Reads the web page behind a link, and returns its preview. This function follows redirects itself, so that
+// they may switch between https and http, as in a browser.
 Task<Json> read_page(const Http& http, std::string link) {
     QUrl address = read_address(link);
     for (int i = 0; i < most_requests; ++i) {

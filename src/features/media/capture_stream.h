@@ -32,8 +32,9 @@ class CaptureStream {
 
     void confirmed(MessageKind kind);
     // Sends a block of sound: 960 pairs of left and right samples. If the page is too slow, the block is
-    // dropped. Silence at the beginning of the capture is not sent, because it would cost more than sending
-    // an unchanged picture. Later silence is sent: without it, the page would play the next words stretched.
+    // dropped. Nothing is sent before the first block that is not silent, because sending silence costs more
+    // than sending an unchanged picture. Later silence is sent: without it, the page would play the next
+    // words stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:

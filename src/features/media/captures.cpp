@@ -68,8 +68,8 @@ Result<> Captures::open_server() {
     if (server) return {};
     auto here = [this](auto work) {
         return [this, work, alive = std::weak_ptr(self)](std::uint64_t id, auto what) {
-            // `what` may be a `string_view`. Its text still exists when the posted task runs, because all
-            // these texts are constants of `capture_end`, which are never deleted.
+            // `what` may be a `string_view`, which does not own its text. The text still exists when the
+            // posted task runs, because it is always one of the constants of `capture_end`.
             runtime.post([=] {
                 if (auto captures = alive.lock()) work(**captures, id, what);
             });

@@ -39,7 +39,7 @@ RtcPage page_of(const IpcRequest& request) {
 using MaybeTab = std::shared_ptr<Tab>;
 using Answer = Task<Json> (*)(Media&, IpcRequest&, MaybeTab tab);
 
-// For requests without a result: the page gets null once the work is done.
+// Turns work without a result into the answer to a request: the page gets null once the work is done.
 Task<Json> done(Task<> work) {
     CO_TRY(co_await std::move(work));
     co_return Json();

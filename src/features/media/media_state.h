@@ -34,7 +34,7 @@ struct MediaState {
     // The videos in the user's channel, as the server lists them. The key is the client id and the kind of
     // video (`video_number`). The value is the id of the broadcast.
     std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
-    // the server's last message was an entry of its video list, so more entries may follow
+    // True if the server's last message was an entry of its list of videos. More entries may then follow.
     bool list_goes_on = false;
     Time last_entry;
     std::map<std::int64_t, std::int64_t> client_channels;
@@ -45,15 +45,16 @@ struct MediaState {
     // Debouncing: after several quick changes, pages get the lists of videos and viewers only once.
     Debouncer broadcast_debounce, viewer_debounce;
     std::set<std::string> own_streams;  // ids of the user's streams, as the server names them
-    // Streams of the user for which the program no longer knows the viewers. A list from the server did not
-    // contain these streams, although somebody watched them.
+    // The user's own streams whose viewers are unknown. Such a stream was missing from a list of the server,
+    // so the program has deleted what it knew about the viewers.
     std::set<std::string> lost_streams;
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // by stream: client id to nickname
 
     struct Own {
         std::optional<OwnVideo> running;
-        // Increases whenever the video begins or ends. A task remembers the number at its start. If the
-        // number has changed later, the task's video has ended, and the task must not change a newer video.
+        // This number grows whenever the video begins or ends. A task remembers the number at its start. If
+        // the number is different later, the task's video has ended. The task must then not change a newer
+        // video.
         std::uint64_t generation = 0;
         void end() {
             running.reset();

@@ -19,7 +19,8 @@ void announce_videos_again(std::shared_ptr<Tab> tab);
 // Ends the user's videos, and tells the server if there is a connection.
 Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos);
 
-// Returns {"screen", "camera", "maxKbps"}. If the server does not tell a permission, it counts as granted.
+// Returns the user's permissions for videos: {"screen", "camera", "maxKbps"}. If the server does not tell a
+// permission, it counts as granted.
 Task<Json> video_permissions(std::shared_ptr<Tab> tab);  // `tab` may be null
 
 // Returns the bitrate for a video, in bits per second: the wanted one, but not above the limit. The limit is

@@ -16,8 +16,10 @@ static_assert(std::endian::native == std::endian::little);
 struct Head {
     MessageKind kind;
     std::uint32_t number = 0;
-    std::uint32_t width, height;  // in a message with sound: the number of sample pairs, and of channels (2)
-    std::int64_t microseconds;    // pictures and sound use the same clock
+    // The size of the picture. In a message with sound, `width` is the number of sample pairs, and `height`
+    // is the number of channels (2).
+    std::uint32_t width, height;
+    std::int64_t microseconds;  // pictures and sound use the same clock
 };
 static_assert(sizeof(Head) == 24);
 

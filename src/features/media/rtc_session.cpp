@@ -80,7 +80,7 @@ Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload) 
     if (!is_connected(tab)) co_return Result<>();
     CO_TRY(check_rtc_owner(*tab, page.window, "rtcicecandidate"));
     auto candidate = text_at(payload, "candidate");
-    Parameters params;  // without parameters, this tells the server that there are no more ICE candidates
+    Parameters params;  // if this stays empty, the server learns that no more ICE candidates follow
     if (!trim(candidate).empty()) {
         auto line = std::max<std::int64_t>(lenient_integer_at(payload, "mediaLine").value_or(0), 0);
         params = {{"media_line", std::to_string(line)}, {"candidate", candidate}};

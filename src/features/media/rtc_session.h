@@ -14,7 +14,7 @@ constexpr std::string_view other_window_has_session = "rtc-not-owner",
                            broadcast_gone = "video-broadcast-gone";
 }
 
-// The window of a page, and a scope that ends when the page closes.
+// A page that uses the WebRTC session: the label of its window, and a scope that ends when the page closes.
 struct RtcPage {
     std::string window;
     Scope scope;

@@ -79,8 +79,8 @@ void PageCommands::add_app_commands() {
     });
 }
 
-// Pages can send each other events. These arrive as "page:on-event", so that a page cannot fake an event of
-// the program.
+// Pages can send each other events. Such an event always arrives under the name "page:on-event", so that a
+// page cannot fake an event of the program.
 void PageCommands::add_event_commands() {
     add("event|listen", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         listeners[++last_listener] = {window, text_at(arguments, "event")};

@@ -85,7 +85,7 @@ void PageObjects::add_picture_commands(const std::function<void(std::string comm
 }
 
 void PageObjects::add_menu_commands(const std::function<void(std::string command, Work work)>& add) {
-    // `kind` says what the new entry is; a "Predefined" one is a separator.
+    // Creates a menu or a menu entry. `kind` is its type: "Predefined" is a separator.
     add("menu|new", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         const Json* given = member(arguments, "options");
         const Json options = given ? *given : Json::object();

@@ -11,7 +11,7 @@ Result<GroupTarget> parse_group_target(const Json& payload);  // `payload` is "s
 const char* target_name(GroupTarget target);                  // "server" or "channel"
 
 Result<std::string> read_group_name(const Json& payload);
-// 0 = template, 1 = regular group, 2 = for server queries
+// Reads the type of a group: 0 = template, 1 = regular group, 2 = group for server queries.
 Result<std::int64_t> read_group_type(const Json& payload);
 
 struct GroupRecord {

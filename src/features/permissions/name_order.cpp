@@ -6,8 +6,8 @@
 namespace kq {
 
 NameKey name_key(std::string_view name) {
-    // These numbers are added to the code points of digits and letters. They are larger than every code
-    // point, so punctuation comes first, then digits, then letters.
+    // In the sort key, one of these numbers is added to the code point of each digit and letter. Both numbers
+    // are larger than every code point. So punctuation comes first, then digits, then letters.
     constexpr char32_t digit = 1 << 24, letter = 2 << 24;
     NameKey key{{}, std::string(name)};
     for (char32_t c : QString::fromUtf8(name.data(), qsizetype(name.size())).toUcs4())

@@ -44,8 +44,8 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
             co_return Result<>();
         });
     }
-    // From now on the catalog counts as requested, even if the server has not answered. Otherwise each call
-    // of `get_permission_catalog` would request the list of permissions again.
+    // Set this to false even if the server has not answered. Otherwise each call of `get_permission_catalog`
+    // would request the list of permissions again.
     state.is_saved_catalog = false;
     co_return rows ? Result<>() : std::unexpected(rows.error());
 }
@@ -339,9 +339,8 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to the program's own request has also filled `listed_groups`, so clear it. On a slow line
-    // the answer arrives in parts. The last part alone would look like a new list in which groups are
-    // missing.
+    // The answer to this request has also filled `listed_groups`, so clear it. On a slow line the answer
+    // arrives in several parts. The last part alone would look like a new list in which groups are missing.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)

@@ -20,8 +20,8 @@ inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 Result<std::int64_t> require_positive_int(const Json& payload, std::string_view key);
 // Reads the whole number at the beginning of a text, and ignores what follows it.
 std::optional<std::int64_t> parse_wire_int(std::string_view text);
-// Return the first of the properties `keys` that the row has. `first_int` looks at no other property: if the
-// value of the first one is no number, it returns nothing.
+// Return the first of the properties `keys` that the row has. If this property is no number, `first_int`
+// returns nothing, and does not try the next one.
 std::optional<std::int64_t> first_int(const PropertyMap& row, std::initializer_list<const char*> keys);
 const std::string* first_text(const PropertyMap& row, std::initializer_list<const char*> keys);
 
@@ -40,15 +40,15 @@ Result<PermissionTarget> parse_permission_target(const Json& payload);  // {"kin
 struct PermissionChange {
     PermissionTarget target;
     std::string name;
-    bool grant = false;  // changes the right to give the permission to others, not its value
+    bool grant = false;  // true = about the right to give the permission to others, not about its value
     double value = 0;
     bool negated = false, skip = false;
 };
 Result<PermissionChange> read_permission_removal(const Json& payload);
 Result<PermissionChange> read_permission_change(const Json& payload);
 
-// These functions only build requests, the caller sends them. The server answers `permission_list_request`
-// with a row for each permission that is set for the target.
+// These functions only build requests, and the caller must send them. The server's answer to
+// `permission_list_request` has a row for each permission that is set for the target.
 Request permission_list_request(const PermissionTarget& target);
 Request build_add_permission_request(const PermissionChange& change);
 Request build_delete_permission_request(const PermissionChange& change);

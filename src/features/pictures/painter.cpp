@@ -22,7 +22,7 @@
 namespace kq {
 namespace {
 
-constexpr int start_patience = 10;  // seconds; the painter's libraries may have to come from a slow disk
+constexpr int start_patience = 10;  // seconds; loading the painter program from a slow disk may take long
 
 struct Painted {
     QImage image;
@@ -99,10 +99,10 @@ std::string file_of(const QImage& image, const char* kind) {
     return writer.write(image) ? bytes.toStdString() : "";
 }
 
-// An SVG that contains only the painted pixels, in the size of the drawing. Numbers and units are written
-// anew: text copied from the drawing could be malicious.
+// Returns an SVG that contains only the painted pixels, in the size of the drawing. The size is written from
+// parsed numbers. No text is copied from the drawing, because it could be malicious.
 Result<std::string> framed(const Painted& painted) {
-    constexpr std::size_t longest_address = 9'000'000;  // a longer address blocks a page for seconds
+    constexpr std::size_t longest_address = 9'000'000;  // with a longer data URL, a page hangs for seconds
     const auto address = data_url("image/png", file_of(painted.image, "png"));
     if (address.size() > longest_address) return fail("it is too large for a page");
     auto length = [](double number, int unit) {
@@ -173,8 +173,8 @@ struct Painter::Process {
         request.size = file.size();
         QCryptographicHash hash(QCryptographicHash::Sha1);
         hash.addData({file.data(), qsizetype(file.size())});
-        // `failed` has the files that could not be decoded, each with the time limit of that attempt: with
-        // more time the same file may succeed.
+        // The key consists of the file's hash and the time limit. If the file has failed with this time
+        // limit, do not try again. With more time the same file may succeed.
         const QByteArray key = hash.result() + char(request.seconds);
         if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
         auto pipe = begin();
@@ -211,8 +211,8 @@ auto Painter::in_turn(PictureSizeClass kind, Priority priority, Function functio
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureSizeClass kind, QSize most) {
-    // In this function, a large picture is always one that the user has chosen, for example as their avatar.
-    // So it is decoded before all others.
+    // Here, `PictureSizeClass::large` always means a picture that the user has chosen, for example as their
+    // avatar. Such a picture is decoded before all others.
     auto priority = kind == PictureSizeClass::large ? Priority::first : Priority::none;
     co_return co_await in_turn(kind, priority, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_format(file), most), file)).image;

@@ -54,7 +54,8 @@ QImage resample(const QImage& image, QSize size, const ResampleFilter& filter) {
     QImage result(size, image.format());
     const auto down = shares_of(image.height(), size.height(), filter);
     const auto across = shares_of(image.width(), size.width(), filter);
-    // The picture's height is scaled first, then its width. This is one row between these two steps.
+    // Each row of the result is made in two steps. First, the old rows that contribute to it are added up in
+    // `row`, which still has the old width. Then `row` is scaled to the new width.
     std::vector<float> row(std::size_t(image.width()) * 4);
     for (int y = 0; y < size.height(); ++y) {
         std::ranges::fill(row, 0.0f);
