@@ -52,9 +52,10 @@ struct PageWorld {
     // The title of dialogs in which the user chooses files for the page or saves files from it, like "Plugin
     // Demo". Empty = the page must not open such dialogs.
     std::string file_dialog_title;
-    // When a page starts a download, a dialog asks the user where to save the file. This function is called
-    // first, and the dialog opens when its task has finished. The task waits while no dialog may take the
-    // keyboard focus. Not set = the dialog opens at once. Runs on the runtime thread.
+    // When a page starts a download, a dialog asks the user where to save the file. The program calls this
+    // function first, and opens the dialog when the function's task has finished. So the task can delay the
+    // dialog until it may take the keyboard focus. Not set = the dialog opens at once. Runs on the runtime
+    // thread.
     std::function<boost::asio::awaitable<void>()> wait_for_dialog;
     // The icon for the windows and dialogs of these pages, like "/brand/plugin-128.png". With this icon, the
     // desktop shows them as windows of another program. So a plugin cannot use a window title to pretend that

@@ -146,7 +146,7 @@ struct PluginHost::Page {
 
     Semaphore turn_for_files{1};
     int blocked = 0;       // the number of calls that block the page now
-    Signal takes_answers;  // wakes file calls that wait because the page reads answers too slowly
+    Signal takes_answers;  // file calls wait for this signal while the page reads answers too slowly
     const std::shared_ptr<BlockingCall> blocking_call = std::make_shared<BlockingCall>();
     Signal blocking_call_answered;
 

@@ -25,18 +25,19 @@ constexpr std::string_view plugin_silent = "plugin-silent";  // the plugin has n
 
 // Serves the hidden pages in which plugins run, and carries the calls between them and the program.
 // pages/README.md describes the protocol. All calls of plugins come through here, and this class checks
-// whether the plugin may make them.
+// whether the plugin may make them. The parameter `key` of the functions is the secret key of a running
+// plugin.
 //
 // Everything runs on the thread of `runtime`. That is not the thread that carries the voice: files are sent
-// whole, and a plugin may flood this thread. Each running plugin has a secret key.
+// whole, and a plugin may flood this thread.
 class PluginHost {
   public:
     struct Program {
         // Carries out a call like "connection.list". File calls and calls about the page itself do not come
         // here. The plugin's permission for the call has already been checked.
         std::function<Task<Json>(std::string key, std::string op, Json arguments)> call;
-        // Called when the connection to the page has ended, because the page has crashed or because of the
-        // plugin's script.
+        // Called when the program has lost the connection to the plugin's page: the page has crashed, or the
+        // plugin's script has caused this.
         std::function<void(std::string key)> lost;
         // Called when the plugin's script has thrown an error that it did not catch.
         std::function<void(std::string key, std::string mistake)> mistaken;

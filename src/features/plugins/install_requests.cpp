@@ -217,8 +217,8 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
     const auto id = text_or_member(request.payload, "id");
     const auto data = list.program.data;
     auto entry = co_await list.find(request);
-    // The plugin's folder may have been deleted since the page got the list. What else is stored about the
-    // plugin still has to be deleted.
+    // The plugin's folder may have been deleted since the page got the plugin list. The request is still
+    // valid if something else is stored about the plugin, because that has to be deleted, too.
     if (!entry && !*co_await runtime.on_pool([=] { return is_known_plugin(data, id); }))
         co_return std::unexpected(entry.error());
     co_await list.plugins.stop(id);

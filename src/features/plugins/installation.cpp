@@ -38,10 +38,10 @@ Result<fs::path> folder_with_manifest(const fs::path& folder) {
 }
 
 // Copies a file, or a folder with all files and folders in it. The copies are writable, even if the originals
-// are not.
-// Another user may be able to write in the source folder. During the copy, they could replace a file by a
-// symlink to a private file of the user. So each original is opened only once. If an entry was no symlink
-// when its folder was read, `links` is O_NOFOLLOW: then opening fails if the entry is a symlink now.
+// are not. Another user may be able to write in the source folder. During the copy, they could replace a file
+// by a symlink to a private file of the user. So each original is opened only once. `links` is a flag for
+// opening it: O_NOFOLLOW if the original was no symlink when its folder was read. Then opening fails if it is
+// a symlink now.
 Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
     std::error_code error(file < 0 ? errno : 0, std::generic_category());
@@ -108,7 +108,7 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     TRY(make_folder(plugins));
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
-        // `plugins` lies in `source`: the copy would contain itself
+        // Refuse a source folder that contains the plugins' folder: the copy would contain itself.
         if (is_within(source, plugins)) return fail("failure.pluginFormat");
         auto found = TRY(folder_with_manifest(source));
         TRY(read_plugin_manifest(found));  // an invalid manifest is an error before any file is copied

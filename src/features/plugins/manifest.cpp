@@ -148,7 +148,7 @@ bool read_plugin_switch(const fs::path& folder) {
 }
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
-    // If "state.json" cannot be written, deleting it also switches the plugin off.
+    // To switch a plugin off, it is enough to delete "state.json" if the file cannot be written.
     auto write = enabled ? write_file : write_or_remove;
     auto written = write(folder / "state.json", json_text({{"enabled", enabled}}, true));
     if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});

@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// Plugins write paths as on Windows: "\" means "/", and the case of letters does not count. Only
-// `real_path_within` reads the disk.
+// Functions for the paths in plugins' calls. Plugins write paths as on Windows: "\" means "/", and upper and
+// lower case are the same. Of these functions, only `real_path_within` reads the disk.
 
 // The path as plugins get to see it: with "\", like the results of their module "path".
 std::string path_for_plugin(const fs::path& path);

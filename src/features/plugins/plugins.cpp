@@ -116,8 +116,8 @@ void Plugins::serve(std::string op, Handler handler) {
 }
 
 // Limits how much time a plugin's calls take on the runtime thread, which also carries the voice. The longer
-// a call has taken, the longer the plugin's next call has to wait. The posted task measures the time: it runs
-// after the call, when the other tasks of the thread have had their turn.
+// a call has taken, the longer the plugin's next call has to wait. To measure the time, this function posts a
+// task to the thread. The task runs after the call, when the other tasks of the thread have had their turn.
 boost::asio::awaitable<void> Plugins::limit_thread_time(Pointer plugin) {
     auto& runtime = needs.runtime;
     auto turn = co_await plugin->turn.take(runtime);
@@ -351,7 +351,7 @@ Task<> Plugins::watch(Pointer plugin) {
 Task<> Plugins::end_for_full_disk(Pointer plugin) {
     set_stage(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // a lock: no plugin can start until `turn` ends
-    co_await needs.desktop.window_labels();            // waits until the plugin's windows have closed
+    co_await needs.desktop.window_labels();            // its answer comes after the windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         delete_browser_data(folders);
         return {};

@@ -7,8 +7,9 @@
 
 namespace kq {
 
-// A rate limit for a plugin: at most `most` units in each `time`, far above what a plugin needs. A plugin
-// above the limit is refused (`take`) or has to wait (`wait`).
+// A rate limit for a plugin: at most `most` units in each `time`, far above what a plugin needs. Usually a
+// call counts as one unit, but a call that causes much work can count as more. A plugin above the limit is
+// refused (`take`) or has to wait (`wait`).
 class RateLimit {
   public:
     RateLimit(std::size_t most, Clock::duration time) : most(most), time(time) {}

@@ -11,8 +11,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_shortcuts = 100, longest_accelerator = 100;
-// Debouncing: changes of shortcuts are collected for this time. After each change the desktop may register
-// all shortcuts anew, even the push-to-talk key.
+// Debouncing: changes of shortcuts are collected for this time, and then passed on together. The reason is
+// that the desktop may register all shortcuts anew after each change, even the one for push-to-talk.
 constexpr milliseconds pause{50};
 constexpr seconds time_for_window{2};  // a plugin may open a window this long after its shortcut was pressed
 

@@ -106,7 +106,7 @@ Task<Json> play_sound(Voice& voice, PluginCall call) {
 }
 
 Task<Json> stop_sound(Voice&, PluginCall) {
-    co_return Json();  // a plugin cannot stop a sound that only the user hears
+    co_return Json();  // does nothing: a plugin cannot stop a sound that only the user hears
 }
 
 Task<Json> send_sound(Voice& voice, PluginCall call) {

@@ -11,7 +11,8 @@ class Voice;
 void serve_voice_calls(Plugins& plugins, Voice& voice);
 extern const std::map<std::string, Task<Json> (*)(Voice& voice, PluginCall call)> voice_calls;
 
-// The client that a call is about. "clientId" is the client's number, or "u-7" as in the tree.
+// The client that a call is about. "clientId" is the client's number, like 7, or its id in the channel tree,
+// like "u-7".
 Result<std::uint16_t> client_of_call(const Json& arguments);
 
 }  // namespace kq

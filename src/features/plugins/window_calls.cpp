@@ -38,9 +38,9 @@ struct OwnWindows {
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
     // After the user has closed several windows of the plugin, each press of the plugin's shortcut allows
-    // only one new window. `answer` is the number of that window. `answered` is the value of
-    // `RunningPlugin::wanted_until` when the window was allowed. Each press changes that value, so a
-    // different value means a new press.
+    // only one new window. `answer` is the number of the window that was allowed last, and `answered` is the
+    // value that `RunningPlugin::wanted_until` had then. Each press changes `wanted_until`. So if it differs
+    // from `answered`, the user has pressed the shortcut again, and another window may open.
     Time answered{};
     Number answer = 0;
 };

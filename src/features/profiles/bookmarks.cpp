@@ -98,7 +98,8 @@ void merge_imported(Json& list, std::ptrdiff_t before, Json bookmark) {
         *own = std::move(bookmark);
         return;
     }
-    // The user may have the same bookmark under another id, created by hand or by an earlier import.
+    // If the user has the same bookmark under another id, created by hand or by an earlier import, only add
+    // the passwords that it lacks.
     auto end = list.begin() + before;
     auto twin = std::find_if(list.begin(), end, [&](const Json& each) {
         return same(each, "label") && same(each, "defaultChannel") && leads_there(each);

@@ -46,8 +46,8 @@ std::size_t tidy_known_servers(Json& servers) {
                   [](const auto& each) { return !each.second.is_string(); });
     return servers.size();
 }
-// Switches push-to-talk on. The damaged part may have had this setting, and nobody must hear the user
-// unexpectedly.
+// Switches push-to-talk on. The user may have chosen push-to-talk in the damaged part of the file, and nobody
+// must hear them unexpectedly.
 std::size_t tidy_sound(Json& settings) {
     const Json known = voice_settings_json({});
     std::erase_if(settings.get_ref<Json::object_t&>(), [&](const auto& each) {

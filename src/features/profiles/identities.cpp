@@ -139,8 +139,8 @@ ExportedIdentity read_export(std::string_view file) {
 }
 
 // Reads an identity from a text. Servers refuse an identity whose security level is too low, and this level
-// depends on the `key_offset`. A private key alone has none. So it gets the `key_offset` that was stored with
-// it, or a new one is calculated.
+// depends on the key offset. If the text is only a private key, it contains no key offset. Then the parameter
+// `key_offset` is used. If that is 0, a new key offset is calculated.
 Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset = 0) {
     auto identity = TRY(import_identity(text));
     if (!identity.key_offset) identity.key_offset = key_offset;

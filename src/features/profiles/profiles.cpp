@@ -15,8 +15,8 @@
 namespace kq {
 namespace {
 
-// Adds "hasPrivateKey": true to an identity, because pages expect this member. There is no check: pages
-// request a single identity only in order to use it.
+// Adds "hasPrivateKey": true to an identity, because pages expect this member. This function does not check
+// whether there is a private key, because pages request a single identity only in order to use it.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;

@@ -15,7 +15,7 @@ using Match = QRegularExpressionMatch;
 constexpr std::size_t largest_log = 10 << 20;
 constexpr std::string_view shortened_mark = "[log shortened: only the end of this session is included]\n";
 
-// The characters of a word, for use in regular expressions. The rules use them to find where an address
+// The characters that a word can contain. The regular expressions below use them to find where an address
 // begins and ends.
 #define W "0-9A-Za-z_"
 #define TOP_LEVEL                                                                                          \
@@ -107,8 +107,8 @@ QString label_host_token(RedactionContext& context, const QString& token) {
     return label_server(context, text) + token.sliced(end);
 }
 
-// Replaces the matches of a rule. If `replacement` returns nullopt, the match is not changed. Returns false
-// if the line is too complex for the rule.
+// Replaces all parts of the text that match the regular expression `rule`. If `replacement` returns nullopt
+// for a part, that part stays as it is. Returns false if the text is too complex for the regular expression.
 bool replace_matches(QString& text, const QRegularExpression& rule,
                      const std::function<std::optional<QString>(const Match&)>& replacement) {
     QString result;

@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// What this feature needs from the rest of the program. It sends problem reports and feature requests to the
-// program's maker, and shows the logs.
+// This feature sends problem reports and feature requests to the program's maker, and shows the logs.
+// `Reports` contains what the feature needs from the rest of the program.
 struct Reports {
     Runtime& runtime;
     Desktop& desktop;

@@ -17,7 +17,7 @@ Task<Json> editable_properties(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     if (!tab || !tab->session.is_connected()) co_return nullptr;
     auto& server = tab->of_login<InfoState>().server;
-    // When a client logs in, the server sends only some of its settings. So request the others if they are
+    // At the login, the server has sent only some of the server's settings. So request the others if they are
     // missing.
     if (!server.contains("virtualserver_antiflood_points_tick_reduce"))
         for (const auto& row : CO_TRY(co_await send_request(tab, "servergetvariables", {}, {}, 8s)))

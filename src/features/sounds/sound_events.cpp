@@ -76,7 +76,7 @@ constexpr std::pair<std::string_view, std::string_view> event_keys[] = {
     {"SOUND_PLAYBACK_UNMUTED", "sound.activated"},
     {"STATUS_SET_AWAY", "away_activated"},
     {"STATUS_SET_PRESENT", "away_deactivated"},
-    // Events that other voice clients do not have.
+    // The keys of events that only this program has, and no other voice client.
     {"USER.BANNED", "user.banned"},
     {"FILE.UPLOAD.FINISHED", "file.upload.finished"},
     {"FILE.DOWNLOAD.FINISHED", "file.download.finished"},

@@ -7,8 +7,8 @@
 namespace kq {
 namespace {
 
-// Returns the server that the plugin's call names. If the call names no server, returns the server whose
-// people are in the plugins' scene, or null if there is no such server.
+// Returns the server that the plugin's call names. If the call names none, returns the server on which
+// plugins place people around the user (see `Scene::server_of_scene`), or null if there is no such server.
 Result<std::shared_ptr<Tab>> server_of_call(const Scene& scene, const TabRegistry& tabs,
                                             const Json& arguments) {
     if (trimmed_text_at(arguments, "connectionId").empty()) return scene.server_of_scene();

@@ -19,12 +19,14 @@ struct Pose {
     std::optional<bool> alive;     // false = dead in the game, so nobody hears them
 };
 Pose read_pose(const Json& pose);
-double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as without the scene
+// a factor for the speaker's voice: 1 = unchanged
+double loudness(const Pose& listener, const Pose& speaker);
 
 // A plugin can tell where the user and other people are in a scene, for example in a game. Then near people
-// are louder than distant ones. On the server that hears the user, people without a place are silent.
-// This begins when a plugin calls `lead`. It ends when a plugin calls `leave`, or when the last leading
-// plugin ends. All plugins share one scene. The places from a plugin disappear when it ends.
+// are louder than distant ones. People without a place are silent if they are on the server that hears the
+// user. A plugin switches all this on when it calls `lead`. It is switched off when a plugin calls `leave`,
+// or when the last plugin that has called `lead` ends. All plugins share one scene. The places from a plugin
+// disappear when it ends.
 class Scene {
   public:
     // `changed` is called whenever the result of `state` may have changed.

@@ -52,7 +52,7 @@ Result<Json> read_description(const fs::path& folder) {
     return read ? read : fail(file->filename().string() + ": " + read.error().text);
 }
 
-// Changes these members of the theme's description. All others stay.
+// Writes `members` into the theme's description file. All other members of the file stay.
 Result<> describe(const fs::path& folder, const Json& members) {
     Json description = read_description(folder).value_or(nullptr);
     if (!description.is_object()) description = Json::object();
@@ -282,7 +282,8 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        // Return all other errors unchanged. If the disk is full, for example, the archive is not damaged.
+        // Only report a damaged archive if the archive is the reason. Return all other errors unchanged, for
+        // example that the disk is full.
         return std::unexpected(done.error());
     }
     return import_folder(unpacked, catalog_id, name);

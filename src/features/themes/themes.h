@@ -18,9 +18,9 @@ struct Theme {
     Json json() const;  // for pages
 };
 
-// The looks that the user has installed: folders below `themes/` in the data folder, each with a style sheet
-// and a description. Nothing is kept in memory, so a theme may be changed by hand at any time. Every function
-// reads or writes files, so call them on the thread pool.
+// The themes that the user has installed. Each is a folder below `themes/` in the data folder, with a style
+// sheet and a description. Nothing is kept in memory, so a theme may be changed by hand at any time. Every
+// function reads or writes files, so call them on the thread pool.
 class Themes {
   public:
     explicit Themes(fs::path data) : data(std::move(data)) {}

@@ -15,7 +15,8 @@ namespace kq {
 // channel. An entry without "arch" is for "x64". An entry may have a "signature" of the text "talvori-kq
 // linux x64 4.3.5 SHA256", made with Ed25519, in Base64.
 
-// The first entry of the channel that this computer can use; nullptr = there is none.
+// Finds the update for this computer: the first entry of the update channel with the right platform and
+// "arch". nullptr = there is none.
 const Json* find_update_asset(const Json& info, std::string_view channel);
 
 struct VersionNumbers {

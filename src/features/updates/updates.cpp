@@ -208,8 +208,8 @@ Task<Json> install_once(Updates& updates, Scope page) {
     co_return installed;
 }
 
-// The key with which updates must be signed. Users can set another key in the settings, beside the address of
-// the service, but not if the administrator has installed the program.
+// The key with which updates must be signed. Users can set another key in the settings, but not if the
+// program is installed for all users of the computer.
 std::string signer(const Settings& settings) {
     auto services = member(settings.all(), "services");
     auto own = services && !is_installed_for_all() ? trimmed_text_at(*services, "updateKey") : "";

@@ -41,7 +41,7 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     if (silent_page == window || time <= ignore_opening_until) return;
     // The longest time (in ms) between a key press and the page's report of it. If the report comes later,
     // the key press does not open the microphone: the user no longer expects that, and has probably pressed
-    // the key again. All other key presses from before this report can then only mute, too.
+    // the key again. From then on, the other keys that were pressed before this report can only mute, too.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         ignore_opening_until = now;

@@ -241,8 +241,8 @@ void TalkKeys::follow_keys() {
             bool is_held_on_desktop = is_down_on_desktop(binding);
             if (!is_held_on_desktop && !is_down(binding)) continue;
             if (!pressed_actions.insert(binding.id).second) continue;
-            // In our own windows the pages receive the user's keys themselves, except for keys that the
-            // desktop takes as shortcuts.
+            // In our own windows, the page receives the user's keys and carries out their actions itself. It
+            // does not receive keys that the desktop takes as shortcuts.
             bool is_for_page = owner.token() == whispers.user.token() && pressed.own_window_in_front &&
                                is_own_page_in_front() && !binding.hotkey.ends_with_mouse &&
                                !is_held_on_desktop;

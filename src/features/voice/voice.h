@@ -35,7 +35,7 @@ class Voice {
     void close_after_sleep();
     std::function<std::int64_t()> slept = seconds_slept;
 
-    // Sets how the user wants to hear a person. This does not depend on the person's client number.
+    // Sets how the user wants to hear the person with this unique id, whatever client number the person has.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
     // Changes how a client is heard. `owner` is the scope of the plugin that wants the change. The change
     // ends when the plugin ends, when the client leaves the server, or when the user sets this person's

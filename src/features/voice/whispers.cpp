@@ -180,8 +180,9 @@ void Whispers::begin_next_or_stop() {
 void Whispers::begin(const std::string& id) {
     const WhisperKey& key = keys.at(id);
     auto tab = speaking_tab(tabs);
-    // The channels of a whisper key belong to one server, so they count only there. People have the same
-    // unique id on every server.
+    // The channels of a whisper key belong to one server, so the whisper reaches them only if the user speaks
+    // on that server. People have the same unique id on every server, so the whisper can reach them on any
+    // server.
     bool has_its_channels = key.server.empty() || (tab && key.server == audience_server_id(*tab));
     auto unique_ids = key.unique_ids;
     const Audience* chosen = nullptr;

@@ -11,8 +11,8 @@ namespace kq {
 namespace {
 
 constexpr char browser[] = "url-preview";
-// The limit for the data that all web sites in the preview together may store in the browser. Without a limit
-// the data would stay on the disk for ever.
+// The preview is a window of this program that shows web sites. This is the limit for the data that all these
+// sites together may store in the browser. Without a limit the data would stay on the disk for ever.
 constexpr std::uint64_t most_stored = 512 << 20;
 // A longer mail address would push the buttons of the question off the screen.
 constexpr std::size_t longest_receiver = 200;

@@ -58,8 +58,8 @@ void add_window_requests(Router& router, Windows& windows) {
         router.add(std::move(channel),
                    [&windows, work](IpcRequest& request) -> Task<Json> { co_return work(windows, request); });
     };
-    // Registers a request handler that runs a task. After the task, the answer is `reply`, or the task's
-    // error.
+    // Registers a request handler that runs a task. If the task succeeds, the answer is `reply`. If it fails,
+    // the answer is the task's error.
     auto perform = [&](std::string channel, auto task, Json reply = ok) {
         router.add(std::move(channel), [&windows, task, reply](IpcRequest& request) -> Task<Json> {
             CO_TRY(co_await task(windows, request));

@@ -21,9 +21,9 @@ std::string build_route(std::string_view page, const std::vector<RouteParameter>
 // and "0", and whole numbers are written without a fraction. All other values become "".
 std::string parameter_text(const Json& payload, std::string_view key);
 
-// Both functions read a boolean from a request's payload, and return it as a route parameter: "1" if it is
-// true. If it is false, `parameter_as_flag` returns "0". `parameter_if_true` returns "", so that the route
-// does not contain the parameter.
+// Both functions read a boolean from a request's payload, and return "1" if it is true. If it is false,
+// `parameter_as_flag` returns "0", and `parameter_if_true` returns "", which leaves the parameter out of the
+// route.
 std::string parameter_if_true(const Json& payload, std::string_view key);
 std::string parameter_as_flag(const Json& payload, std::string_view key);
 

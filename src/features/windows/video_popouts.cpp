@@ -63,7 +63,8 @@ void follow_popout(Windows& windows, const WindowEvent& event) {
     if (event.kind == Kind::page_died) windows.desktop.close_window(event.window);
 }
 
-// Carries out the action on the newest pop-out, and answers with its new state.
+// Carries out an action like "focus" on the newest pop-out that has no title of its own, and answers with the
+// pop-out's new state.
 Task<Json> direct_video_window(Windows& windows, std::string window, std::string action) {
     std::optional<WindowState> state;
     const auto& untitled = windows.of<VideoPopouts>().untitled;

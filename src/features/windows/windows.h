@@ -50,7 +50,7 @@ struct Windows {
     bool has_own_page(std::string_view label) const;
     std::map<std::string, WindowKind, std::less<>> kinds;  // by label
 
-    // Registers a callback for window events. At each event, this object first updates its own data. Then it
+    // Registers a callback for window events. At each event, `Windows` first updates its own data. Then it
     // calls the callbacks in the order in which they were registered.
     void follow(std::function<void(const WindowEvent&)> hook) { followers.push_back(std::move(hook)); }
     std::vector<std::function<void(const WindowEvent&)>> followers;
@@ -122,8 +122,8 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 Task<> open_window(Windows& windows, WindowRequest request);
 
 // Returns the state of the window with this label. If there is no such window, reserves the label and returns
-// nullopt. Then the caller must open the window at once. Otherwise a second caller would find the label
-// reserved, but no window, and would open the window, too.
+// nullopt. Then the caller must open the window at once. A reserved label without a window is free again for
+// the next caller, who would open the window, too.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
@@ -152,7 +152,7 @@ std::string scheme_background(const Windows& windows, std::string_view usual = "
 
 // Adds the request "app:open-dialog-window". It opens all windows whose label begins with "dialog-".
 void add_dialog_request(Windows& windows);
-// Returns a member of the request's "params".
+// Returns a parameter from a request "app:open-dialog-window": the member `key` of its "params".
 std::string dialog_parameter(const IpcRequest& request, std::string_view key);
 
 // Registers the handlers for the requests about windows that all our pages can send.

@@ -55,8 +55,8 @@
     }
   }
 
-  // Short calls go through the browser's `prompt`, which takes a tenth of the time of a request. It cuts off
-  // texts above 10 KB.
+  // Short calls go through the browser's `prompt`, which takes a tenth of the time of a web request. Longer
+  // calls need a web request, because `prompt` cuts off texts above 10 KB.
   const longestQuestion = 8000;
   const askAtOnce = window.prompt.bind(window);
   window.prompt = () => null; // nobody would see a dialog of this hidden page
@@ -71,7 +71,7 @@
     return answered(answer === 'later' ? post('') : JSON.parse(answer));
   }
 
-  const longestMessage = 1 << 20; // in characters; more calls are split into several messages
+  const longestMessage = 1 << 20; // in characters; calls that do not fit are sent in another message
   const waiting = new Map(); // the calls under way, by their number
   let lastCall = 0;
   let unsent = []; // messages that were not sent yet, as JSON texts

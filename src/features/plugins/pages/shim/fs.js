@@ -216,8 +216,8 @@ export function exists(path, callback) {
   );
 }
 
-// ---- Streams. A file is read or written as a whole. The last events are delayed, because plugins may add
-// their listeners only after calling `end` or `pipe`.
+// ---- Streams. A file is read or written as a whole. Events like "finish" and "close" are delayed, because
+// plugins may add their listeners only after calling `end` or `pipe`.
 
 class ReadStream extends EventEmitter {
   constructor(path, options) {

@@ -122,7 +122,8 @@ export class ServerResponse extends EventEmitter {
       headers: this.getHeaders(),
       body: bytesToBase64(Buffer.concat(this.pieces)),
     });
-    // The events are delayed, because many plugins add their listeners only after calling `end` or `pipe`.
+    // "finish" and "close" are delayed, because many plugins add their listeners only after calling `end` or
+    // `pipe`.
     queueMicrotask(() => {
       this.emit('finish');
       this.emit('close');

@@ -1,5 +1,6 @@
-// `promisify` expects a callback as the last argument, which gets an error first. Functions like `setTimeout`
-// work differently, so each of them needs its own version for `promisify`.
+// `promisify` is made for functions whose last argument is a callback, which gets an error as its first
+// argument. Functions like `setTimeout` work differently, so each of them needs its own version for
+// `promisify`.
 const custom = Symbol.for('nodejs.util.promisify.custom');
 window.setTimeout[custom] ??= (ms, value) => new Promise((resolve) => setTimeout(resolve, ms, value));
 window.setImmediate[custom] ??= (value) => new Promise((resolve) => setImmediate(resolve, value));
