@@ -162,7 +162,8 @@ int main(int argc, char** argv) {
     add_damaged_files_request(router, data);  // must run before other code reads the files in `data`
     Settings settings(runtime, data);
     settings.keeper.tell = [&](const Error& reason) {
-        // the data folder no longer exists, and the event "app:on-data-gone" already reports that
+        // If the data folder no longer exists, send no event here, because "app:on-data-gone" already reports
+        // that.
         if (reason.kind == failure::data_gone) return;
         auto error = make_error("failure.settingsNotSaved", {{"reason", reason}});
         emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});

@@ -100,16 +100,16 @@ PageWorld popout_page(const fs::path& data_dir);
 // for the preview, which shows pages from the internet inside the program
 PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);
 
-// Whether two pages have the same origin, the same data folder and the same rights in the browser, and the
-// same functions answer their requests.
+// Whether two pages have the same rights. For that, their names, their origins, their data folders, the
+// things that the browser lets them do, and the functions that answer their requests must be the same.
 inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
     return one.name == other.name && one.origin == other.origin && one.data_folder == other.data_folder &&
            one.grants == other.grants && one.door == other.door;
 }
 
-// Whether these are the rights of the program's own pages, and not those of a plugin or a web page. The
-// program trusts its own pages. For example, if one page blocks the whole browser, the program looks for this
-// page only among the others.
+// Whether a page with these rights is one of the program's own pages, and not a plugin's page or a web page.
+// The program trusts its own pages. For example, if a page blocks the whole browser, the program assumes that
+// it is not one of its own.
 inline bool is_ours(const PageWorld& world) {
     return world.origin == own_origin;
 }

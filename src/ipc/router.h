@@ -17,7 +17,7 @@ struct IpcRequest {
     std::string channel;        // "connection:set-own-nickname"
     Json payload;               // any JSON value
     std::string window;         // label of the calling window: "main"
-    std::string world;          // name of the calling page's rights, see page_rights.h
+    std::string world;          // rights of the calling page, like "plugin demo"; see page_rights.h
     std::string connection_id;  // the tab that the request is about; empty = the active tab
     Scope page;                 // ends when the page that has sent the request is closed or reloaded
 
@@ -32,7 +32,7 @@ using Handler = std::function<Task<Json>(IpcRequest& request)>;
 // A page's request for a file whose URL has one of the program's own schemes.
 struct FileRequest {
     std::string address;  // the whole address: "fnm-soundpack://pack/hello.wav"
-    std::string world;    // name of the calling page's rights, see page_rights.h
+    std::string world;    // rights of the calling page, like "plugin demo"; see page_rights.h
 };
 struct PageFile {
     std::string content;

@@ -58,7 +58,8 @@ QImage read_picture(const PaintRequest& wanted, const std::string& file) {
     return image;
 }
 
-// Returns a length in pixels. Returns 0 for a percentage, because that depends on where the drawing is shown.
+// Converts a length in an SVG to pixels. Returns 0 for a percentage, because that depends on where the SVG is
+// shown.
 double pixels(const RsvgLength& length) {
     constexpr double inch = 96, letter = 16;
     switch (length.unit) {
@@ -134,7 +135,7 @@ Painted paint_drawing(const std::string& file) {
 }  // namespace
 
 void load_libraries() {
-    // Qt's memory limit is not needed, because the process has its own limit
+    // Switch off Qt's memory limit. It is not needed, because the process has its own limit.
     QImageReader::setAllocationLimit(0);
     for (auto kind : {"jpeg", "gif", "webp", "ico"}) {
         QBuffer nothing;

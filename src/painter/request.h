@@ -15,7 +15,7 @@ struct PaintRequest {
 
 inline constexpr const char* length_units[] = {"%", "px", "em", "ex", "in", "cm", "mm", "pt", "pc", "ch"};
 struct DrawingSize {
-    double width = 0, height = 0;  // as written in the drawing, with the units below
+    double width = 0, height = 0;  // as written in the SVG file; their units are in the next line
     std::int32_t width_unit = 0, height_unit = 0;
     double across = 0, down = 0;  // the same width and height in pixels
 };

@@ -79,9 +79,9 @@ class AudioSystem {
                                                              StreamLost lost) = 0;
 };
 
-// The devices keep their names when the program restarts. For that, the caller must store their names:
-// whenever they change, `keep` gets all of them as JSON, on a thread that must not wait. At the next start,
-// pass the stored JSON as `names`.
+// Creates the sound system. The devices keep their names when the program restarts, if the caller stores
+// these names. Whenever the names change, `keep` gets all of them as JSON, on a thread that must not wait. At
+// the next start, pass this JSON as `names`.
 std::unique_ptr<AudioSystem> make_audio_system(const Json& names = {}, std::function<void(Json)> keep = {});
 
 }  // namespace kq

@@ -54,7 +54,7 @@ std::string entry_name() {
     return std::string(program_identifier) + ".desktop";
 }
 
-// The path of the program's entry, relative to the data folder of the user or of the system.
+// The path of the program's desktop entry, relative to the data folder of the user or of the system.
 fs::path entry_place() {
     return "applications/" + entry_name();
 }

@@ -199,8 +199,8 @@ class DesktopKeyboard : public Keyboard {
             sd_bus_get_timeout(bus, &until);
             until = std::min(until, list_due);
         }
-        // The timeout for `poll`, in milliseconds. If the connection to the D-Bus is lost, the program tries
-        // to connect again after two seconds. Otherwise it waits for the next event.
+        // How long `poll` waits for an event, in milliseconds; -1 = without a limit. If the connection to the
+        // D-Bus is lost, `poll` waits for at most two seconds, and then the program tries to connect again.
         int patience = !bus && had_bus ? 2000 : -1;
         if (until != never) {
             auto time = now();
@@ -277,12 +277,11 @@ class DesktopKeyboard : public Keyboard {
                                  on<&DesktopKeyboard::log_refusal>, this, "su", name.c_str(), 0);
     }
 
-    // Call this when the desktop will not report the release of the pressed keys. They then count as
-    // released.
-    // If one of them is a whisper key, the microphone must be muted, because the user may still hold the key
-    // and speak. If the program only ended the whisper, the whole channel would hear the rest of it. The
-    // program mutes the microphone if all shortcuts lose their keys during a whisper. So this function first
-    // reports that no shortcut has any keys, and then the real keys again.
+    // Makes all pressed keys count as released. Call this when the desktop will not report their release.
+    // If one of them is a whisper key, the user may still hold it and speak. If the program only ended the
+    // whisper, the whole channel would hear the rest of it. So the microphone must be muted. The program does
+    // that if all shortcuts lose their keys during a whisper. To cause that, this function first reports that
+    // no shortcut has any keys, and then reports the real keys again.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;

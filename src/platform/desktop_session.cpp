@@ -7,9 +7,9 @@
 
 namespace kq {
 
-// Asks the desktop whether the user's session is ending, but waits at most a second. If the D-Bus hangs,
-// `sd_bus_call` would wait for a minute and a half, so this uses `sd_bus_call_async`. Closing the connection
-// with a flush could wait as long, so it is closed without one.
+// Asks the desktop whether the user's session is ending, but waits at most a second, even if the D-Bus hangs.
+// So it uses `sd_bus_call_async`, because `sd_bus_call` would wait for a minute and a half. It also closes
+// the connection without a flush, because a flush could wait as long.
 bool is_session_ending() {
     using std::chrono::steady_clock, std::chrono::microseconds;
     using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_close_unref(bus); })>;

@@ -22,10 +22,10 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples in 20 ms of stereo sound
 constexpr auto block_time = 20ms;
-// The recorded sound of each program goes into a buffer. It is used only when the buffer contains `reserve`
-// samples, so that there is no gap if the next sound arrives a little late. `most_kept` is the largest size
-// of the buffer. It is much larger than `reserve`, because some programs send their sound seconds before it
-// is heard.
+// The recorded sound of each program goes into a separate buffer. No sound is taken from a buffer until it
+// contains `reserve` samples, so that there is no gap if the next sound arrives a little late. `most_kept` is
+// the largest size of a buffer. It is much larger than `reserve`, because some programs send their sound
+// seconds before it is heard.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
@@ -41,7 +41,8 @@ bool is_ours(std::int64_t process) {
         std::ifstream file("/proc/" + std::to_string(process) + "/stat");
         std::string line;
         std::getline(file, line);
-        auto name_end = line.rfind(") ");  // the state and the parent's id follow the name
+        // The line begins like "12 (name) S 7": the process's id, its name, its state and its parent's id.
+        auto name_end = line.rfind(") ");
         if (name_end == std::string::npos || name_end + 4 > line.size()) return false;
         auto parent = line.substr(name_end + 4);
         process = parse_integer(parent.substr(0, parent.find(' '))).value_or(0);
@@ -254,7 +255,7 @@ class ProgramRecordings : public ProgramSound {
 
     void send_blocks() {
         auto now = Clock::now();
-        // the computer has slept, so send no blocks for that time
+        // If the computer has slept, send no blocks for that time.
         if (now - next_block > 1s) next_block = now;
         for (; next_block <= now; next_block += block_time) {
             std::vector<float> mixed(block);

@@ -23,7 +23,7 @@ class ProgramSound {
     virtual void start(SoundBlock take) = 0;
 };
 
-// May take some seconds if the sound server does not answer.
+// Connects to the sound server. This may take some seconds if the server does not answer.
 Result<std::unique_ptr<ProgramSound>> open_program_sound();
 
 }  // namespace kq

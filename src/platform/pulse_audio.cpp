@@ -18,15 +18,14 @@ constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 
-// The size of the playback buffer. It is small at first, so that speech is played with little delay. But if
-// the computer is too slow to fill a small buffer in time, the buffer runs empty. Each time that happens, it
-// grows by `buffer_step`. If it has not happened for the time `calm`, the buffer shrinks by one step when the
-// next word begins.
-// With `smallest_buffer`, the sound server passes sound to the device every 512 samples (11 ms). With a
-// smaller buffer it would do so more often, and every program with sound would have to wake up more often.
-// Whenever one of them is late, a piece of a word is lost.
-// PipeWire calculates this period as (buffer - 2 * portion) / 2, here (32 - 2 * 5) / 2 = 11 ms, and rounds it
-// down to a power of two in samples.
+// The size of the playback buffer. A small buffer plays speech with little delay, but it runs empty if the
+// computer is too slow to fill it in time. So the buffer is small at first, and grows by `buffer_step` each
+// time it has run empty. If it has not run empty for the time `calm`, it shrinks by one step when the next
+// word begins.
+// `smallest_buffer` also determines how often the sound server passes sound to the device: every 512 samples
+// (11 ms). With a smaller buffer, every program with sound would have to wake up more often, and whenever one
+// of them is late, a piece of a word is lost. PipeWire calculates this time as (buffer - 2 * portion) / 2,
+// here (32 - 2 * 5) / 2 = 11 ms, and rounds it down to a power of two in samples.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
@@ -38,9 +37,9 @@ constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t pause_portion = 3 * speech_portion;
 
 // While only silence is played, the playback buffer holds about a second of it, so that the processor can
-// sleep. The buffer has the size of two portions of half a second, plus 43 ms. Because of these 43 ms, the
-// sound server passes sound to the device only every 1024 samples. Without them, it would do so as often as
-// possible.
+// sleep. The buffer has the size of two portions of half a second, plus 43 ms. The additional 43 ms determine
+// how often the sound server passes sound to the device: every 1024 samples. Without them, it would do so as
+// often as possible.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -71,8 +70,8 @@ struct Device {
 struct DeviceList {
     std::vector<Device> inputs, outputs;
     std::string default_input, default_output;  // device ids
-    // The default input can be a monitor: a device that records the sound of a loudspeaker. Then this is the
-    // monitor's index. Usually the default input is a microphone, and this is not set.
+    // The index of the default input, if that is a monitor: a device that records the sound of a loudspeaker.
+    // Usually the default input is a microphone, and this is not set.
     std::uint32_t default_speaker = PA_INVALID_INDEX;
 };
 
@@ -180,9 +179,10 @@ class PulseStream : public AudioStream {
         return state() == PA_STREAM_READY && !has_stopped;
     }
 
-    // Call this when there is new sound after a silence. The playback buffer still contains about a second of
-    // silence. This function deletes it, so that the new sound is played without delay. Before that, it
-    // shrinks the buffer. Otherwise the server would fill the large buffer with silence again.
+    // Call this when there is new sound after a silence. The playback buffer is then large and still contains
+    // about a second of silence. This function first makes the buffer smaller, and then deletes the silence,
+    // so that the new sound is played without delay. In the other order, the server would fill the large
+    // buffer with silence again.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;

@@ -26,7 +26,8 @@
 namespace kq {
 namespace {
 
-// Keys have their X key codes, which are at least 8. Mouse buttons have numbers from `first_mouse_button` on.
+// Identifies a key or a mouse button: a key by its X key code, which is at least 8, and a mouse button by a
+// number from `first_mouse_button` on.
 using Button = std::uint32_t;
 constexpr Button first_mouse_button = 0x100;
 
@@ -325,7 +326,8 @@ class X11Keyboard : public Keyboard {
 
     // Only the keyboard's thread uses the following members.
     Watch current;
-    // For each keyboard layout: which watched key codes a key or mouse button stands for.
+    // For each keyboard layout, this maps the keys and mouse buttons to the watched key codes that they stand
+    // for.
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;
     // The keys and mouse buttons that the user holds now. For each of them, this stores which key codes it
     // stood for when it was pressed.
@@ -356,7 +358,7 @@ std::unique_ptr<Keyboard> make_keyboard() {
         log_info("[hotkeys] Wayland shows keys only to the window in front");
         return make_desktop_keyboard();
     }
-    // Since XInput 2.1, events arrive even if another program has grabbed the keyboard.
+    // Require XInput 2.1. Since that version, events arrive even if another program has grabbed the keyboard.
     auto connection = xcb_connect(nullptr, nullptr);
     if (!xcb_connection_has_error(connection) && xcb_get_extension_data(connection, &xcb_input_id)->present) {
         auto version = owned(xcb_input_xi_query_version_reply(

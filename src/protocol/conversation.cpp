@@ -221,7 +221,7 @@ void Conversation::read_acknowledgement(std::string_view payload) {
     };
     for (std::size_t i = 0; i < pieces.size() && first_piece + i < next; ++i) mark(pieces[i]);
 
-    std::uint64_t last = 0;  // index of the last piece that has arrived early
+    std::uint64_t last = 0;  // index of the last piece that has arrived although an earlier one is missing
     for (std::size_t bit = 0; bit < reader.rest.size() * 8; ++bit) {
         if (!(reader.rest[bit / 8] >> (bit % 8) & 1) || next + 1 + bit < first_piece) continue;
         auto place = next + 1 + bit - first_piece;
@@ -260,8 +260,9 @@ void Conversation::read_pong(std::string_view payload) {
     // Ignore a pong that does not answer one of our recent pings.
     if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;
     learn_ping(microseconds(age));
-    // Only the answer to a new ping proves that the other side still receives our packets. It may still send
-    // packets even if ours no longer arrive.
+    // Only an answer to a ping that was sent since the last test began ends this test. It proves that the
+    // other side still receives our packets. Other packets do not prove that: the other side may still send
+    // them even if ours no longer arrive.
     if (sent >= stamp(doubted_at)) prove_life_by = WireTime::max();
 }
 
@@ -347,7 +348,7 @@ WireOutput Conversation::take_output() {
     if (std::exchange(acknowledgement_due, false)) send_acknowledgement();
     if (!closed && good_bye_by != WireTime::max()) {
         if (pieces.empty() || now >= good_bye_by) {
-            // Sent three times, since the other side does not confirm a "close".
+            // Send the packet "close" three times, because the other side does not confirm it.
             for (int i = 0; i < 3; ++i) send(PacketType::close, {});
             finish({"Getrennt"});
         }

@@ -40,19 +40,19 @@ std::string puzzle_packet(std::string_view nonce, int level, std::string_view co
 // differs, the next open() fails.
 class Handshake {
   public:
-    // `packets` contains all packets of the connection so far. `fresh_key` is the client's ephemeral public
-    // key.
+    // Begins the handshake. `packets` contains all packets of the connection so far. `fresh_key` is the
+    // client's ephemeral public key.
     Handshake(std::string_view packets, std::string_view fresh_key);
 
     void mix_public(std::string_view bytes);
-    void mix_secret(std::string_view secret);  // result of a key agreement
+    void mix_secret(std::string_view secret);  // `secret` is the result of a key agreement
     std::string seal(std::string_view text);
     // Decrypts a text from the other side. Returns nullopt if the other side is not the one that it claims to
     // be.
     std::optional<std::string> open(std::string_view sealed);
 
     // The results of the handshake. Call these functions only after its last step.
-    SessionKeys client_keys() const;                        // the server swaps the two keys
+    SessionKeys client_keys() const;                        // the server must swap `sending` and `receiving`
     const std::string& transcript() const { return hash; }  // 32 bytes, unique for this connection
 
   private:

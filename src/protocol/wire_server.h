@@ -22,7 +22,8 @@ class WireServer {
         std::string datagram;      // if not empty, send this back to the address
         std::optional<Wire> wire;  // a new connection, whose output contains "Opened"
     };
-    // `address` is any text that is different for each sender.
+    // Handles a datagram. `address` identifies its sender. It can be any text that is different for each
+    // sender.
     Answer receive(std::string_view address, std::string_view datagram, WireTime now);
 
     int puzzle_level = 12;  // about 4,000 attempts, which take the client a millisecond

@@ -14,7 +14,7 @@ namespace kq {
 class Changes {
   public:
     // Calls `hook` after each change until the scope ends. Changes are frequent. If a hook has much to do, it
-    // should only remember that, and do the work later.
+    // should only note that something has changed, and do the work later.
     void follow(Scope scope, std::function<void()> hook) const {
         if (scope.has_ended()) return;
         auto number = ++state->last_number;

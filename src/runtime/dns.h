@@ -41,7 +41,7 @@ Task<std::vector<SrvRecord>> query_srv(Runtime& runtime, NameServer server, std:
 // if there are none. Blocks, so call it on the thread pool.
 Result<std::vector<std::string>> look_up_host(const std::string& host);
 
-// The DNS messages that `query_srv` sends and reads.
+// These functions create and read the DNS messages for `query_srv`.
 
 std::string srv_question(std::uint16_t id, std::string_view name);
 

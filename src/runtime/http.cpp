@@ -99,7 +99,8 @@ void prepare(Transfer& transfer) {
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
-    // do not wait for a name server that never answers, because all other transfers would wait, too
+    // After a timeout, do not wait for a name server that never answers. Otherwise all other transfers would
+    // wait, too.
     set(CURLOPT_QUICK_EXIT, 1L);
     set(CURLOPT_PRIVATE, &transfer);
     set(CURLOPT_ERRORBUFFER, transfer.message);

@@ -37,7 +37,7 @@ class Runtime {
 
     void run();                              // runs on the calling thread until stop() is called
     void stop();                             // thread-safe
-    void run_until_idle();                   // only for simulated time: until there are no work and no timers
+    void run_until_idle();                   // only for simulated time: until no work and no timer is left
     void run_for(Clock::duration duration);  // only for simulated time
 
     Time now() const;

@@ -13,7 +13,7 @@ namespace kq {
 // destroys unfinished tasks.
 class RuntimeThread {
   public:
-    // a name of at most 15 bytes
+    // `name` is the thread's name, with at most 15 bytes
     explicit RuntimeThread(const char* name) : thread([this] { runtime.run(); }) {
         runtime.post([name] { pthread_setname_np(pthread_self(), name); });
     }

@@ -33,7 +33,7 @@ class SingleFlight {
         for (auto& other : *others) other.send(answer);
         co_return answer;
     }
-    // For an object that always answers the same question, so that the question needs no text.
+    // Like the function above, but without `question`. For an object that is only used for a single question.
     Task<T> get(Runtime& runtime, Work work) { return get(runtime, "", std::move(work)); }
 
     bool is_on_its_way(const std::string& question = "") const { return waiting.contains(question); }

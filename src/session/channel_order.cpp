@@ -11,9 +11,9 @@
 namespace kq {
 namespace {
 
-// Each channel has a property "channel_order": the id of the channel directly above it, among the channels
-// with the same parent. This function replaces the value `order` by `next` in all channels with the parent
-// `parent`, except in the channel `cid`.
+// A channel's "channel_order" is the id of the channel directly above it, among the channels with the same
+// parent. This function finds all channels with the parent `parent` and the "channel_order" `order`, and
+// changes their "channel_order" to `next`. It leaves out the channel `cid`.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)

@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// A property of channels to which the user has not subscribed. The server does not tell who is in such a
-// channel. This property does not come from the server: the program adds it itself.
+// The program adds this property to the channels to which the user has not subscribed. The server does not
+// tell who is in such a channel.
 inline constexpr const char* unsubscribed_key = "kq_unseen";
 
 // Each channel has the id of its parent, and the id of the channel directly above it ("channel_order", 0 =

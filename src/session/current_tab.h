@@ -21,8 +21,8 @@ Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const Ip
 // Sends a command to the server for a page's request. After a success, the page gets null.
 Task<Json> carry_out(TabRegistry& registry, IpcRequest& request, std::string command, Parameters params);
 
-// Changes a property of a group before the server reports the change. Returns false if the group does not
-// exist or already has this value.
+// Changes a group's property in the tab's data at once, before the server reports the change. Returns false
+// if the group does not exist or already has this value.
 bool update_group_property(Tab& tab, bool channel_group, std::int64_t group_id, const std::string& key,
                            std::int64_t value);
 

@@ -7,7 +7,8 @@
 namespace kq {
 
 std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id) {
-    // Removes brackets, because they could end the link too early or begin another one.
+    // Removes brackets from a nickname or a unique id. In the link below, they could end the link too early
+    // or begin another one.
     auto without_brackets = [](std::string_view text) {
         std::string kept = clean_line(text);
         std::erase_if(kept, [](char c) { return c == '[' || c == ']'; });

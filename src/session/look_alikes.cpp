@@ -14,7 +14,7 @@ constexpr std::string_view before_mark = " · ";
 // It would take years of computing to create an id that begins with the same characters as another user's id.
 constexpr std::size_t mark_length = 10, most_looks = 20'000, longest_name = 100;
 
-// Returns a text that is identical for all texts that look alike.
+// Converts a text to a form that is the same for all texts that look alike.
 std::string skeleton(std::string_view text) {
     UErrorCode error = U_ZERO_ERROR;
     static const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error),

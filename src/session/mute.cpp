@@ -62,8 +62,8 @@ void finish_change(Tab& tab) {
 void deafen(Tab& tab) {
     Session& session = tab.session;
     if (auto& saved = session.mute_before_away) {
-        // While the user is away, the microphone and the sound are off anyway. If they turn off the sound
-        // now, it stays off when they come back.
+        // The user is away, so the microphone and the sound are already off. Remember that the user has now
+        // turned off the sound, so that it stays off when they come back.
         if (!saved->output) set_muted_before_deafen(tab, saved->input);
         saved->output = true;
     } else if (!session.output_muted) {
@@ -194,7 +194,7 @@ void give_microphone_back(const Tab& taker) {
         // If the user was away on `taker`, nobody could hear them. Then leave the microphone on `tab` muted,
         // too. Otherwise the people on the server of `tab` would suddenly hear the user.
         if (taker_away && !session.away) continue;
-        // takes effect when the user is no longer away
+        // If the user is away on `tab`, only change the state that is restored when they come back.
         if (auto& saved = session.mute_before_away) saved->input = false;
         if (session.away || session.output_muted) continue;
         session.input_muted = false;

@@ -40,8 +40,8 @@ void return_microphone(Tab& taker);
 
 // `mute_for_away` turns off the tab's microphone and sound when the user goes away. `restore_mute_after_away`
 // restores both when the user comes back. But if another tab has taken the microphone meanwhile, the
-// microphone stays muted on this tab. `force` = false is for the end of a connection: if the user was not
-// away, nothing changes then.
+// microphone stays muted on this tab. If the user was not away, `force` = true turns both on, and `force` =
+// false changes nothing. Pass false at the end of a connection.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 

@@ -13,7 +13,7 @@ namespace kq {
 void publish_session_state(Tab& tab);
 
 // Immediately sends the session's state, the whole channel tree and the server's data to the pages, even if
-// nothing has changed. Use this for a new state text, and for pages that have no data yet.
+// nothing has changed. Use this after a change of the tab's state, and for pages that have no data yet.
 void publish_whole_session(Tab& tab);
 
 // Calls `publish_session_state`, and tells the server whether the user is muted.
@@ -35,7 +35,7 @@ void emit_server_uptime(Tab& tab);
 std::optional<std::int64_t> server_uptime_secs(const Tab& tab);
 std::string duration_text(std::int64_t seconds);  // "1 Tag 2 Stunden 3 Minuten 4 Sekunden"
 
-// Whether the user's sound is off on this server, according to the tab or the server.
+// Whether the user's sound is off on this server. True if the tab or the server says so.
 bool own_client_muted_flag(const Session& session);
 
 }  // namespace kq

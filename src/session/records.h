@@ -33,7 +33,7 @@ class RecordList {
     RecordList(const RecordList&) = delete;
 
     const PropertyMap* find(std::int64_t id) const;  // null when there is none
-    PropertyMap* change(std::int64_t id);            // for immediate changes; do not store the pointer
+    PropertyMap* change(std::int64_t id);            // to change the record at once; do not store the pointer
     // Does nothing if the record does not exist.
     void set(std::int64_t id, const std::string& key, const std::string& value);
 

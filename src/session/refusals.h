@@ -15,7 +15,7 @@ constexpr std::string_view nothing_changed = "nothing-changed";  // the server a
 constexpr std::string_view exists = "exists";                    // the server already has an identical entry
 constexpr std::string_view name_taken = "name-taken";
 constexpr std::string_view not_allowed = "not-allowed";
-// The server refuses this user, whatever they request.
+// The server refuses every request of this user, for example because they are on its blacklist.
 constexpr std::string_view unwelcome = "unwelcome";
 constexpr std::string_view banned = "banned";      // also a temporary ban after too many requests
 constexpr std::string_view password = "password";  // the server's password is missing or wrong
@@ -33,8 +33,9 @@ constexpr std::string_view forum_identity = "forum-identity";
 Error server_error(const PropertyMap& line);
 Error refusal_error(std::string text, std::int64_t number);
 
-// Returns one of the constants above. Returns "" for all other refusals, and for errors that do not come from
-// the server. Errors from `server_error()` already contain this value as their kind.
+// Returns why the server has refused a request: one of the constants in `refusal`. Returns "" for all other
+// refusals, and for errors that do not come from the server. Errors from `server_error()` already contain
+// this value as their kind.
 std::string_view refusal_kind(const Error& error);
 
 // Whether the user lacks a permission. Only the server's error number decides, because texts like "forbidden"
@@ -45,8 +46,7 @@ bool says_permission_is_missing(const Error& error);
 // that.
 bool says_empty(const Error& error);
 
-// Returns the name of a permission that users see, for example in the permission editor. Pages can translate
-// it.
+// Returns a permission's name as users see it, for example in the permission editor. Pages can translate it.
 Words permission_words(const std::string& name);
 
 // Returns the security level that the server requires of the user's identity.

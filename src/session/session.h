@@ -97,7 +97,8 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
-    // An earlier connection in this tab was logged in to the same server. So pages still have its messages.
+    // Whether an earlier connection in this tab was logged in to the same server. The pages then still have
+    // the messages from that connection.
     bool was_there_before = false;
     // the user has connected with a privilege key, so the program does not ask for one
     bool opened_with_key = false;

@@ -37,7 +37,8 @@ constexpr std::size_t most_whisper_people = 255, most_whisper_channels = 32;
 // Returns the tab whose server hears the user, or would hear them if they opened the microphone now. Null =
 // there is none.
 std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry);
-// Returns the id of the tab's server, in the form that `Audience::server` uses.
+// Returns the text that identifies the tab's server in `Audience::server`: the server's unique id, or its
+// address if the unique id is not known.
 std::string audience_server_id(const Tab& tab);
 // Returns the people and channels of an audience that are on the server now. Both lists may be empty.
 WhisperTargets find_audience(const Tab& tab, const Audience& audience);

@@ -20,9 +20,10 @@ void kq_rnnoise_is_broken(wasm_rt_trap_t) {
 struct w2c_a {
     wasm_rt_memory_t* memory;
 };
+// Called when the denoiser needs more memory. Returning 0 refuses it.
 u32 w2c_a_a(w2c_a*, u32) {
     return 0;
-}  // called when the denoiser needs more memory; returning 0 refuses it
+}
 void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
     wasm_rt_memory_t& memory = *host->memory;
     if (std::uint64_t(to) + count > memory.size || std::uint64_t(from) + count > memory.size) std::abort();

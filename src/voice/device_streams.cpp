@@ -47,8 +47,8 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    // Whether the newest block from the mixer may contain sound. If the rest of the previous block fills
-    // `samples`, no new block is mixed. This then stays true, because that rest may contain sound.
+    // False if the newest block from the mixer contains only silence. If the rest of the previous block fills
+    // `samples`, no new block is mixed, and this stays true, because that rest may contain sound.
     bool sounds = true;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
@@ -98,7 +98,7 @@ void DeviceStreams::update(const VoiceSettings& settings, unsigned generation, b
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = microphone_in_use;
     // `silenced` is true if others do not hear the user only because the system's mixer has muted the
-    // microphone. Another microphone may not be muted there. If it replaced the muted one, others could
+    // microphone. If another microphone, which is not muted there, then replaced the muted one, others could
     // suddenly hear the user. With push-to-talk that cannot happen, because others hear nothing until the
     // user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
