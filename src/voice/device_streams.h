@@ -129,7 +129,7 @@ class DeviceStreams {
     std::string unplugged_microphone;
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
-    bool silenced = false;  // others do not hear the user only because `muted` is true
+    bool silenced = false;  // others would hear the user if `muted` were false
     // The name of a microphone that the user had muted in the system's mixer, before another microphone
     // replaced it. The new one is not muted there, so the program mutes the user itself.
     std::string replaced_microphone;

@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr std::size_t most_sounds = 16;
-// Spoken announcements do not overlap: the next one waits until this one has ended, but at most 2.5 s. A
-// longer sound is a tune and not speech, so an announcement may play at the same time.
+// The next spoken announcement waits until this one has ended, but at most 2.5 s. A sound that takes longer
+// is a tune and not speech, so the next announcement may begin while it is still playing.
 constexpr std::size_t longest_word = 120'000;
 constexpr std::size_t longest_wait = 144'000;  // 3 s
 constexpr std::size_t between_words = 7200;    // a pause of 150 ms after each announcement

@@ -26,7 +26,7 @@ struct StereoGains {
     bool operator==(const StereoGains&) const = default;
 };
 
-// How loud and from where the user hears a client. Members without a value change nothing.
+// How loud and from where the user hears a client. An empty member leaves the current value as it is.
 struct ClientAudio {
     std::optional<double> volume;  // percent
     std::optional<bool> muted;
@@ -58,7 +58,7 @@ class Mixer {
 
     void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                           const ClientAudio& change);
-    // Turns off the sound of these connections, and turns on the sound of all others.
+    // Turns off the sound of the connections in `connection_ids`, and turns on the sound of all others.
     void set_deafened(const std::vector<std::string>& connection_ids);
 
     // Plays a sound that only the user hears, in mono at 48 kHz. If 16 sounds are already playing, the new

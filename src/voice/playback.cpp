@@ -63,9 +63,9 @@ void Playback::wake_resting() {
 
 bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
                    std::array<float, 480>* recorded, bool needs_silence) {
-    // Keep the lock until the silent blocks are counted. Otherwise another thread could add a sound between
-    // the mix and the count. That thread would not wake the loudspeaker, because it still seems to be
-    // running. So nobody would hear the sound.
+    // Mix the sound and count the silent blocks under the same lock. Otherwise another thread could add a
+    // sound in between. It would not wake the loudspeaker, because that is still running. But after the count
+    // the loudspeaker could rest, and nobody would hear the sound.
     std::lock_guard guard(mixer_lock);
     bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);

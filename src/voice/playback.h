@@ -34,14 +34,16 @@ class Playback {
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
     // Writes the next 10 ms of sound, see `Mixer::mix`. Returns false after a long silence, so that the
-    // loudspeaker can rest. If `needs_silence` is true, it always returns true.
+    // loudspeaker can rest. `needs_silence` means that the caller also needs the silent blocks, for example
+    // for a recording. The function then always returns true.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded, bool needs_silence);
     void woken() { silent_chunks = 0; }  // call this when the loudspeaker no longer rests
 
     // Runs a loop on the calling thread until `stop` is called. Each round decodes the packets that have
-    // arrived, and calls `then`. The loop also regularly finds out who has stopped talking. While `mix` is
-    // called with `needs_silence`, there are at least ten rounds a second.
+    // arrived, and calls `then`. The loop also regularly finds out who has stopped talking. It waits for
+    // packets, but not for long: while `mix` is called with `needs_silence`, there are at least ten rounds a
+    // second.
     void run(const std::function<void()>& then = [] {});
     void stop();  // may be called on any thread
 

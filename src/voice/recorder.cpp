@@ -86,8 +86,9 @@ std::vector<std::uint8_t> Recorder::stop() {
     return encode_wav(take);
 }
 
-// Returns how many samples the track of each side should have by now. The first call sets the beginning of
-// the recording: the time when the first of the `count` new samples was recorded.
+// Returns how many samples each track of the recording should have by now. One track contains what the user
+// says, the other one what they hear. The first call sets the beginning of the recording: the time when the
+// first of the `count` new samples was recorded.
 std::size_t Recorder::due_at(Time now, std::size_t count) {
     if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
     auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();
@@ -125,8 +126,8 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
 
 std::vector<std::int16_t> Recorder::samples_from(std::size_t first) {
     std::unique_lock guard(lock);
-    // The sound of the two sides arrives at different times, so the last part of the recording may still
-    // change. Return only the part before it.
+    // What the user says and what they hear is recorded with different delays, so the last part of the
+    // recording may still change. Return only the part before it.
     std::size_t length = std::max(said.samples.size(), heard.samples.size());
     std::size_t end = std::min(length - std::min(length, unsettled), first + 10 * second);
     auto part = [&](const std::vector<std::int16_t>& side) {

@@ -32,7 +32,7 @@ class Recorder {
     // Call this for each frame of the microphone. `sent` contains the frames that were sent when this frame
     // was complete: none if the user was silent, and several if earlier frames were held back until now.
     void add_said(std::span<const Frame> sent, Time now);
-    void add_heard(std::span<const float, chunk_samples> chunk, Time now);  // allocates nothing
+    void add_heard(std::span<const float, chunk_samples> chunk, Time now);  // allocates no memory
 
     // Returns the recording from sample `first` on, but at most ten seconds, and only the part that will not
     // change any more.

@@ -92,8 +92,8 @@ void Talker::Arrivals::add(float ahead) {
 }
 
 // Returns how many samples should still be buffered when a packet arrives on time. If the next packet is
-// late, the user hears these samples meanwhile. The result is at least `in_store`, and more if the packets'
-// delays vary much.
+// late, the user hears these samples meanwhile. The result is at least `in_store`, the number that the caller
+// wants, and more if the packets' delays vary much.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -153,10 +153,9 @@ bool Talker::put_in_order(const VoicePacket& packet) {
 }
 
 // Updates `due`: how many samples would be buffered now if no packet were late. After a pause, speech begins
-// to play when `due` is large enough. So this depends on when the person began to talk, and not on late
-// packets. Some clients also send the sound from just before the microphone opened, and so send the first
-// five packets after a pause at once. When one of these packets arrives, all five count, even if the others
-// are late.
+// to play when `due` is large enough. So late packets do not delay the beginning. Some clients also send the
+// sound from just before the microphone opened, and so send the first five packets after a pause at once. For
+// such a client, `due` counts all five as soon as one of them arrives.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
         // Find out whether this client sends the first five packets after a pause together. If so, the sixth
@@ -166,9 +165,9 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // `place` is how many frames the buffer gets from all packets up to this one. Lost packets in a short gap
-    // count, too, because generated sound replaces them. A long gap is not filled, so only the packets after
-    // it count.
+    // `place` is how many frames of sound the packets up to this one add to the buffer. Packets that are
+    // missing in a short gap count, too, because generated sound replaces them. A long gap is not filled, so
+    // only the packets after it count.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -286,8 +285,9 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether to play the waiting packets now, although an earlier packet is still missing. If less sound than
-// `wanted` has arrived, playing begins later, by the length of the sound that is missing.
+// Whether to play the waiting packets now, even if an earlier packet is still missing. Usually `due` decides
+// that. But if the buffer and the waiting packets contain less sound than `wanted`, playing begins later, by
+// the length of the sound that is missing.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -295,7 +295,7 @@ bool Talker::is_due() const {
     return due >= arrivals.needed(float(wanted)) + missing;
 }
 
-// Whether enough sound is buffered to begin.
+// Begins to play the speech if enough sound is buffered. Returns false if the buffer must still be filled.
 bool Talker::try_to_begin() {
     if (is_due()) {
         take_first();
@@ -322,7 +322,8 @@ void Talker::begin_to_play() {
     std::size_t there = store.size();
     if (last_sequence && !waiting.empty()) {
         int behind = distance(*last_sequence, waiting.back().sequence);
-        // If the client has restarted its packet counter, `behind` is negative and must not count.
+        // The waiting packets count, too. But if the client has restarted its packet counter, `behind` is
+        // negative and not their number.
         there += std::size_t(std::max(behind, 0)) * frame;
     }
     arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));

@@ -100,7 +100,10 @@ class Talker {
     bool ended = false;          // the last packet before a pause has arrived
     std::uint8_t concealed = 0;  // frames of generated sound since the last packet
     Arrivals arrivals;
-    int chunks = 0, last_cut = 0, silent_chunks = 0;  // in blocks of 10 ms; reset after each pause
+    // These count blocks of 10 ms. `chunks`: how many were played since the last pause. `last_cut`: the value
+    // of `chunks` when a part of the voice was last left out. `silent_chunks`: how many silent blocks were
+    // played in a row.
+    int chunks = 0, last_cut = 0, silent_chunks = 0;
 };
 
 }  // namespace kq

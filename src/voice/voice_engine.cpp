@@ -209,9 +209,9 @@ void VoiceEngine::run_microphone() {
         // If the microphone is closed, also stop the sound file that is sent to others. If the file continued
         // when the microphone opens again, it would only confuse the listeners.
         if (is_closed) transmit_sound.clear();
-        // Most devices deliver complete frames of 20 ms. But if a part of an earlier frame is left over, each
-        // frame is complete only when the next one arrives, so all sound is sent late. To avoid that, drop
-        // the left-over part while the user is silent.
+        // Most devices deliver complete frames of 20 ms. But if a part of an earlier frame is left over, the
+        // end of each new frame has to wait for the next delivery, so all sound is sent late. To avoid that,
+        // drop the left-over part while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -293,9 +293,10 @@ void VoiceEngine::run_devices() {
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            // The program has muted the user, as `close_microphone` has requested. Reset `has_asked`, so that
-            // `close_microphone` can be called again. That may be necessary before the next round of this
-            // loop: the new microphone may also be muted in the system's mixer and then replaced.
+            // `has_asked` is true while `close_microphone` waits for the program to mute the user. The
+            // program has now done so. Reset `has_asked` at once: the new microphone may also be muted in the
+            // system's mixer and then replaced, and `close_microphone` may then have to be called again in
+            // this round of the loop.
             has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();

@@ -54,7 +54,7 @@ TEST(LogFile, KeepsEarlyLinesAndHasOneRecordPerLine) {
     const std::regex form(R"(\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[(INFO|WARN|ERROR)\] .*)");
     for (auto& line : lines) EXPECT_TRUE(std::regex_match(line, form)) << line;
     EXPECT_TRUE(lines[0].ends_with("Talvori KQ client log — version 4.3.4"));
-    // The first eight digits of the SHA-256 digest of "secret".
+    // The log shows the hardware id "secret" only as the first eight digits of its SHA-256 digest.
     EXPECT_TRUE(lines[2].contains("hwid fingerprint 2bb80d53 ")) << lines[2];
     EXPECT_TRUE(lines[3].ends_with("[WARN] [main] early | [2026-01-01 00:00:00.000] [ERROR] forged"));
     EXPECT_TRUE(lines[4].ends_with("[ERROR] [qt.core] boom"));

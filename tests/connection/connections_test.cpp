@@ -379,7 +379,7 @@ TEST_F(ConnectionsTest, TalkingWhileATabReconnectsMarksNobody) {
 
 TEST_F(ConnectionsTest, TheFailureOfAReconnectDecidesWhatFollows) {
     struct Case {
-        const char* refusal;  // why the server refuses the login; "" = the name cannot be resolved
+        const char* refusal;  // the server's error at the login; "" = its address cannot be resolved
         TabState state;
         const char* channel;
         const char* detail = "";
@@ -862,8 +862,8 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    // The pages are behind with their events. But these messages are so short that they cannot be the reason.
-    // So the program must stay connected to the server.
+    // The pages are still busy with earlier events. The program disconnects from a server that floods the
+    // pages. But these messages are too short to be a flood, so the program must stay connected.
     say(1000);
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;

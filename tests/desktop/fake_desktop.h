@@ -13,7 +13,7 @@ class FakeDesktop : public Desktop {
     std::map<std::string, WindowOptions> windows;  // open windows
     std::map<std::string, WindowState> states;     // of open windows; tests may change them
     std::vector<std::pair<std::string, WindowChange>> changes;
-    std::vector<std::pair<std::string, std::string>> scripts;  // window, script
+    std::vector<std::pair<std::string, std::string>> scripts;  // requested scripts: window label, script
     std::vector<FileDialog> file_dialogs;
     std::vector<MessageDialog> messages;
     std::vector<std::vector<MenuItem>> menus;

@@ -108,8 +108,8 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     rlimit full{3, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &full);
     ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    // The message must be valid JSON. For invalid JSON, the parser throws an exception. While the process has
-    // no free file descriptor, the sanitizer would report this exception as a crash.
+    // Send valid JSON. With invalid JSON the parser would throw an exception, and the sanitizer would report
+    // this as a crash, because the process has no free file descriptor at this moment.
     EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
     // For a moment the first process has no free file descriptor, so it cannot accept the next connection.

@@ -137,7 +137,7 @@ test('an administrator and a guest', async (t) => {
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
     await Promise.all([openTool({ mode: 'inbox' }), openTool({ mode: 'complaints' })]);
-    // the program asks only once about the unsent text, although two requests need the window
+    // both requests would replace the form with the unsent text, but the program asks only once whether to discard it
     await press(window, 'Keep writing');
     await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');

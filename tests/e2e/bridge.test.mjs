@@ -60,7 +60,8 @@ test('a page from elsewhere can neither call the program nor hear its events', a
   });
 });
 
-// A local server delivers the pages of a plugin. Other programs may deliver their pages with a custom URL scheme.
+// The pages of a plugin come from a local server. Pages of other programs may have a custom URL scheme. The test
+// tries an address of each kind.
 test("a plugin's page gets no window that can call the program, and could not call it from one", async (t) => {
   const site = await startSite(t);
   const system = systemOpener(t);

@@ -87,7 +87,7 @@ test('the main window in a crowd', async (t) => {
   writeFileSync(config, JSON.stringify({ channels }));
   const server = await startServer(t, '--people', '2000', config);
   const page = await program.page('main');
-  // `waitForSelector` would keep the element and everything that refers to it in memory.
+  // Replaces Puppeteer's `waitForSelector`, which would keep the element and everything that refers to it in memory.
   const appears = (selector) =>
     until(selector, () => page.evaluate((wanted) => !!document.querySelector(wanted), selector));
   await appears('.app-shell');

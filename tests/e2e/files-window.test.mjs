@@ -109,7 +109,7 @@ test('files and pictures', async (t) => {
     const dragged = { items: [], files: [join(miras.home, 'letter.txt')], dragOperationsMask: 1 };
     await files.mouse.dragEnter({ x: x + 5, y: y + 5 }, dragged);
     await files.mouse.dragOver({ x: x + 5, y: y + 5 }, dragged);
-    // The page must handle the drop itself. The browser would accept the file, and nothing would be sent.
+    // The page must handle the drop itself. Otherwise the browser would accept the file, and nothing would be sent.
     assert.deepEqual(await answer, [true, 'none']);
   });
 });

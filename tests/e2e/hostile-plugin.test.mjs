@@ -68,8 +68,8 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
     // The test starts each attack with a call, and usually waits for the answer. In this attack the plugin fakes the
-    // answers to all calls, also to this one. So the answer comes before the plugin has written its report, and the
-    // test has to wait for the report.
+    // answers to all calls, including the one that starts the attack. So the answer comes before the plugin has
+    // written its report, and the test has to wait for the report.
     await until('its report', () => {
       try {
         return report();
@@ -168,7 +168,8 @@ test('dragging between two windows of a plugin never gives it a file of the user
   for (const [title, x] of [['From', 50], ['To', 600]])
     execFileSync('wmctrl', ['-ir', (await mira.program.window(title)).id, '-e', `0,${x},100,400,300`]);
   const got = () => to.evaluate(() => got);
-  // Drags something from the first window to the second one: with y = 160 a file, with y = 250 a word.
+  // Drags something from the first window to the second one. `y` is the place where the drag begins: at 160 there is
+  // a file, at 250 a word.
   const drag = (y) =>
     execFileSync('xdotool', `mousemove 150 ${y} mousedown 1 sleep 0.2 mousemove 160 ${y + 5} sleep 0.2 mousemove 170 ${y + 8} sleep 0.2
       mousemove 800 250 sleep 0.2 mousemove 810 260 sleep 0.3 mouseup 1 sleep 0.3`.split(/\s+/));

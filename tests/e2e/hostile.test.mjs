@@ -129,7 +129,8 @@ test('a hostile server', async (t) => {
       [...document.querySelectorAll('.dialog dd')].map((row) => row.innerText),
     );
     assert.deepEqual(rows, ['Ada Address: nice.example', 'evil.example']);
-    // The user has opened the same link three times. After this click, no other question about it may appear.
+    // The user has opened the same link three times, but the program asks only once. After the click on "Cancel", no
+    // second question may appear.
     await press(page, 'Cancel');
     await sleep(300);
     await page.waitForSelector('.dialog', { hidden: true });

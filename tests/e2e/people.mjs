@@ -46,8 +46,8 @@ export async function startPerson(test, name, { home } = {}) {
   };
 }
 
-// The speaker says these words. Returns for each word after how many ms the listener heard it, and how similar it was
-// to the original.
+// Makes `speaker` say the words. Returns for each word how many ms later the listener heard it, and how similar it
+// was to the original.
 export async function say(speaker, listener, words) {
   const ends = await Promise.all([listen(speaker.wire), listen(listener.loudspeaker)]);
   await play(speaker.wire, speech(words));

@@ -22,7 +22,8 @@ test('typing in the search for permissions: less than a frame for each key', asy
     const keep = (what, begin) => best.set(what, Math.min(best.get(what) ?? Infinity, performance.now() - begin));
     // Other programs use the processor, too, so the fastest of ten rounds counts.
     for (let round = 0; round < 10; round++) {
-      // For comparison: how long this computer needs to draw 300 simple rows.
+      // Measures how long this computer needs to draw 300 simple rows. On a slow computer, the search may take
+      // longer, too.
       const list = document.createElement('div');
       const start = performance.now();
       for (let row = 0; row < 300; row++) list.append(Object.assign(document.createElement('div'), { textContent: row }));

@@ -361,8 +361,8 @@ test('the permission editor', async (t) => {
     await press(page, 'Cancel');
     await until('the old value', () => page.$eval(own, ({ value }, old) => value === String(old), before));
     assert.equal(await now(), before);
-    // Without this permission the user could not change permissions any more, not even to undo this step. So the
-    // program asks for a confirmation.
+    // The user wants to remove their own right to change permissions. After that they could not even undo this step.
+    // So the program asks for a confirmation.
     await press(page, 'Power to change permissions: Clear');
     await shows(page, '.dialog', 'Take the power from yourself?');
     await press(page, 'Cancel');

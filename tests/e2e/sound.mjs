@@ -13,7 +13,7 @@ const rate = 48; // samples per millisecond
 // Loads a module into the sound server and returns its number.
 export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
-const others = new Map(); // second sound servers, by their address
+const others = new Map(); // the sound servers that `startOtherSound` has started, by their address
 export const startSoundAgain = (server) => others.get(server).startAgain();
 export const signalSound = (server, signal) => others.get(server).send(signal);
 

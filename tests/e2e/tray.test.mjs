@@ -37,8 +37,8 @@ async function startInPanel(t) {
 // has changed, so it waits for a fixed time.
 const menuFollows = () => sleep(1500);
 
-// Chooses an entry in the tray's menu with the arrow keys. These keys skip disabled entries, so `isThere` must return
-// whether an entry is enabled.
+// Chooses an entry in the tray's menu with the arrow keys. `isThere` must return whether an entry is enabled, because
+// these keys skip disabled entries.
 async function choose(program, line, isThere = () => true) {
   const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
   await until('the menu', async () => {

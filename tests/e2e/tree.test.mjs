@@ -207,8 +207,8 @@ test('menus and dragging', async (t) => {
 
     await choose('Talker 3', 'Kick from server…');
     await shows(page, '.dialog', 'Kick 2 people from the server?');
-    // While the question is open, the user unsubscribes from all channels, and no longer sees who is in them. The kick
-    // must still work.
+    // The program asks whether to kick the two people. Before the user answers, they unsubscribe from all channels,
+    // and no longer see who is in them. The kick must still work.
     const subscribe = (wanted) => ipc(page, 'connection:subscribe-all-channels', { subscribe: wanted });
     await subscribe(false);
     for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });

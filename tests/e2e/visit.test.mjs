@@ -158,7 +158,7 @@ test('a visit', async (t) => {
 
   await t.test('a greeting that was put away stays away until it changes', async () => {
     await page.reload();
-    // when the page shows this text, it also has the server's greeting, and could show it by mistake
+    // wait for this text: once it is visible, the page also knows the server's greeting, and must not show it
     await shows(page, '.info-panel-shell', 'Version');
     assert.equal(await page.$('.greeting'), null);
     const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');

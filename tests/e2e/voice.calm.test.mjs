@@ -141,8 +141,8 @@ test('users hear what is meant for them, as loud and from where they want', asyn
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
       const hold = () => ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
       await hold();
-      // While the user holds a whisper key, a page repeats this request again and again, and the test does the same.
-      // Without the repetition, the program would think that the user has released the key.
+      // While the user holds a whisper key, a page repeats the request `voice:set-held-keys` again and again, and the
+      // test does the same. Without the repetition, the program would think that the user has released the key.
       const holding = setInterval(hold, 500).unref();
       near(await loudness(), wanted, `a key for a channel of ${server}`);
       clearInterval(holding);

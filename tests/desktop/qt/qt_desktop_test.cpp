@@ -415,8 +415,8 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     runtime.post([] { desktop->close_window("giver"); });
 }
 
-// A page offers a file while the user types in another window. The dialog that asks where to save it waits
-// until they have finished. Then they press Enter or cancel.
+// A page offers a file while the user types in another window. The dialog that asks where to save the file
+// appears only when the user has stopped typing. Then they press Enter or cancel.
 TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     std::atomic types = true;

@@ -323,7 +323,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     payload["durationSeconds"] = 3600;
     EXPECT_TRUE(ends_in(3600, 3590));
     EXPECT_TRUE(ends_in(0, 0));
-    // The other person's ban ends earlier than the ban that the user wants, so the user gets an error.
+    // Another person on the same computer is banned already, but that ban ends earlier than the one that the
+    // user wants. So the user gets an error.
     EXPECT_EQ(ends_in(3600, 600).error().key, "failure.banPart");
     payload["durationSeconds"] = 0;
     EXPECT_FALSE(ends_in(3600, 3600));
@@ -474,7 +475,8 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
     // The program asks the server only for the name of the unknown sender.
     EXPECT_THAT(commands, ElementsAre("messagelist", "clientgetnamefromuid cluid=b"));
 
-    // A server disconnects clients that send a hundred queries at once.
+    // A server disconnects clients that send a hundred queries at once. So for the names of a hundred
+    // senders, the program must send far fewer commands.
     std::vector<PropertyMap> many;
     for (int i = 0; i < 100; ++i) many.push_back(message("5", ("stranger " + std::to_string(i)).c_str()));
     replies.front() = {"messagelist", many};

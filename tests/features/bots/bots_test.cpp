@@ -116,8 +116,7 @@ TEST_F(BotsTest, RequestsBecomeCommands) {
         Json payload;
         std::vector<std::string> sent;
     };
-    // The program also sends commands that only read the bot's state. The lists of expected commands do not
-    // contain them.
+    // The program also sends commands that only read the bot's state. `sent` does not contain them.
     const Case cases[] = {
         {"create", {{"channelId", "ch-3"}}, {"musicbotcreate cid=3"}},
         {"delete", {{"botId", "17"}}, {"musicbotdelete bot_id=70"}},
@@ -209,7 +208,8 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 
     commands.clear();
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
-    // The program already knows the list of songs, so none of these three commands loads it again.
+    // The program sends three commands. None of them loads the list of songs, because the program already
+    // knows it.
     EXPECT_EQ(commands.size(), 3);
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
