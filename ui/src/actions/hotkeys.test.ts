@@ -130,7 +130,7 @@ test('users who talk with a modifier key can mute themselves while they hold it'
   expect(found('ctrl+alt+f8')).toBe('f8');
   expect(found('alt+f8')).toBe('alt+f8');
   expect(found('shift+f8')).toBe(undefined);
-  expect(found('ctrl+f7')).toBe(undefined); // this key begins a whisper
+  expect(found('ctrl+f7')).toBe(undefined); // a whisper key, so it must not trigger the hotkey F7
   expect(found('ctrl+m')).toBe(undefined);
   vi.restoreAllMocks();
 });

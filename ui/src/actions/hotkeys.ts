@@ -28,8 +28,8 @@ export const hotkeyActions = {
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 
-// Mutes or unmutes the microphone after a click. The user may have muted it on one server, and then changed
-// to another server's tab. If they unmute it now, it opens on the first server, as with the hotkey.
+// Mutes or unmutes the microphone after a click. Unmuting works as with the hotkey: if the user has muted the
+// microphone on one server, and then changed to another server's tab, the first server hears them again.
 export const turnMicrophone = (off: boolean): Promise<unknown> =>
   off ? setMuted(true) : clickSoundKey('microphone-open');
 
@@ -87,9 +87,9 @@ function keyName(key: string, code: string): string | null {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
-  // A key is usually named after the character that it types. There are two exceptions: a letter key that
-  // types a character like "@" with AltGr, and "*", because the backend gives this name to a key on the
-  // numeric keypad.
+  // Most keys are named after the character that they type. Two kinds of keys get no such name. One is a
+  // letter key that types a character like "@" with AltGr. The other is a key that types "*", because the
+  // backend uses this name for a key on the numeric keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
   // Foot pedals and similar devices send keys such as F13. The browser has no name for them, only their
@@ -129,8 +129,8 @@ export const takes = (element: Element, binding: string): boolean =>
     : binding === 'space' && element.matches('[type=checkbox], [type=radio]');
 
 // Somebody may move the user into another channel while they are typing. Their text field disappears, but
-// they type on for a moment. These keys must not trigger hotkeys.
-export const stillWrites = 1000; // ms after the last typed letter
+// they type on for a moment. The keys that they press in this moment must not trigger hotkeys.
+export const stillWrites = 1000; // ms after a typed letter in which keys still count as typing
 let writtenAt = -Infinity;
 export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
@@ -141,9 +141,9 @@ export const bindingsOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event, latinLetterOf(event)),
 ];
 
-// Returns the names under which a pressed key may be stored as a hotkey. Returns no names if the key does
-// something else: it types text, or the user is choosing a new hotkey. If `ticks` is true, this also applies
-// to a space bar that ticks the focused checkbox.
+// Returns the names under which a pressed key may be stored as a hotkey. Returns no names if the key must not
+// trigger a hotkey now, because it types text, or because the user is choosing a new hotkey. If `ticks` is
+// true, the same applies to the space bar when it ticks the focused checkbox.
 export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
   const pressed = keyBinding(event);
@@ -211,10 +211,10 @@ export function startHotkeys(isMainWindow: boolean): void {
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
   // Tells the backend where the keyboard focus is. While an iframe has the focus, our page gets no key
-  // events, so the backend handles the hotkeys. If the iframe is removed, the browser may send no event. So
-  // while an iframe has the focus, a timer checks whether this is still true.
-  // `written` contains the hotkeys that would type text into the focused field. If our page hangs, the
-  // backend handles all hotkeys except these.
+  // events, so the backend handles the hotkeys. The browser may send no event when the iframe is removed. So
+  // a timer checks whether the iframe still has the focus.
+  // `written` contains the hotkeys whose keys would type text into the focused field. If our page hangs, the
+  // backend handles the other hotkeys, but not these.
   let watch: ReturnType<typeof setInterval> | undefined;
   let told = 'false ';
   const lookAtFocus = () => {
@@ -346,7 +346,7 @@ const signs: Record<string, string> = {
   arrowright: '→',
 };
 
-// The name of a binding as users read it on their keyboard.
+// Returns the name of a binding for the user, with the keys as they are labelled on the keyboard.
 export function bindingLabel(binding: string, joint = ' + '): string {
   const name = (part: string) =>
     part in labels

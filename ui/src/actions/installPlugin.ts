@@ -4,8 +4,8 @@ import { t } from '../texts';
 
 type Source = { path: string } | { catalogId: string; downloadUrl: string };
 
-// A plugin with the id of another one gets all data that the other has stored, and anybody can write any id
-// into their plugin. So the user is asked before a plugin replaces another.
+// Installs a plugin. If it has the same id as an installed plugin, it replaces that plugin and gets all data
+// that it has stored. Anybody can write any id into their plugin, so the user is asked first.
 export async function installPlugin(source: Source): Promise<void> {
   const replaces = '';
   await (

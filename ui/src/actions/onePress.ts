@@ -27,9 +27,9 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // Only clicks that are not ignored are stored in `last`. So a new control under the pointer ignores
-    // clicks only for the time of a double click. After that it reacts, even if the user has never stopped
-    // clicking.
+    // Stores this click in `last`, but not if it is ignored. So a new control under the pointer ignores
+    // clicks only for the time of a double click. After that it reacts, even if the user has clicked again
+    // and again.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);

@@ -75,7 +75,7 @@ function revealMade(server: Server, { made, below }: Made): void {
   setTimeout(stop, patience);
 }
 
-// Scrolls the channel tree to a channel that the user has just created. The tree may have hundreds of
+// Scrolls the channel tree to a channel that the user has just created, because the tree may have hundreds of
 // channels.
 export const showMade = (connectionId: string, below: string, made: string): void =>
   askOtherWindows({ connectionId, below, made });

@@ -51,8 +51,9 @@ export function keepToTalking(page: Window): void {
 
 export function startTalkKeys(): void {
   startVoice();
-  // The push-to-talk and whisper keys that the user holds, by id. The id of the push-to-talk key is
-  // 'push-to-talk'. `button` is the key that the user has pressed. When they release it, the talking ends.
+  // The push-to-talk and whisper keys that the user holds. They are stored by their id, which is
+  // 'push-to-talk' for the push-to-talk key. `button` is the key or mouse button that the user has pressed.
+  // When they release it, the talking ends.
   const held = new Map<string, { button: string; binding: string }>();
   // While a key is held, the backend gets this message every 500 ms. If the messages stop, the page hangs,
   // and the backend can turn the microphone off.

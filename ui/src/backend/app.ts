@@ -108,7 +108,7 @@ declare module './channels' {
     'app:call-to-main-window': [null, null]; // highlights the main window without moving the focus to it
     'app:resize-current-window': [{ width?: number; height?: number; keepsTop?: boolean }, Ok];
     'app:flash-frame': [null, null];
-    'app:shows-attention': [null, boolean]; // whether the user can see that a window asks for attention
+    'app:shows-attention': [null, boolean]; // whether the user would see a flashing button in the taskbar
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];
     'app:open-settings-window': [{ page?: string }, Ok];
     'app:open-profiles-window': [null, Ok];

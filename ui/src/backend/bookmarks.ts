@@ -1,6 +1,6 @@
 import type { ImportCounts } from './identity';
 
-// A saved server. It can be handed to `connection:connect` as it is.
+// A saved server. To connect to it, send the bookmark with the request `connection:connect`.
 export interface Bookmark {
   id: string;
   label: string;

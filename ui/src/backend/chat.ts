@@ -29,9 +29,9 @@ declare module './channels' {
     // stored.
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
     'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // deletes only the local copies
-    // only private conversations
+    // Returns the private conversations that are open. Channels are not included.
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]];
-    // the backend does not store the draft on the disk
+    // Gives the backend the draft of a message. The backend only keeps it in memory, and not on the disk.
     'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null];
     'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];
     'chat:get-drafts': [OnServer, Record<string, string>];

@@ -65,7 +65,7 @@ export interface ConnectPayload {
   label?: string;
   useForumIdentity?: boolean; // the server learns who the user is on the forum
   newTab?: boolean;
-  // To connect a disconnected tab again: the id of this tab. Values that are missing in the request are taken
+  // The id of a disconnected tab that should connect again. Values that are missing in the request are taken
   // from the login data of this tab.
   reconnect?: string;
   serverKey?: string; // the server's new key, once the user has accepted it

@@ -14,7 +14,8 @@ export interface ListedIcon {
 
 declare module './channels' {
   interface Requests {
-    'icons:resolve': [OnServer<{ iconId: number; serverUniqueId: string }>, Resolved]; // may take a minute
+    // the answer may take a minute
+    'icons:resolve': [OnServer<{ iconId: number; serverUniqueId: string }>, Resolved];
     'icons:list': [OnServer, { icons: ListedIcon[]; serverUniqueId: string }];
     'icons:upload': [OnServer<{ data: Uint8Array } | { path: string }>, { iconId: number }];
     'icons:delete': [OnServer<{ iconId: number }>, null];

@@ -101,9 +101,9 @@ export interface WhisperHold {
   label: string;
   targetCount: number;
   targetUids: string[];
-  names?: Record<string, string>; // by unique id: the people's names from when the user chose them
+  names?: Record<string, string>; // the names that the people had when the user chose them, by unique id
   targetChannelIds: number[];
-  toChosen?: boolean; // the whisper also reaches the people of a plugin's latest choice
+  toChosen?: boolean; // the whisper also reaches the people whom a plugin has chosen last
   // The unique id of the server that has the channels in `targetChannelIds`. Whisper keys that were stored by
   // an older version have no such id. They work on the server for which the microphone is on.
   server?: string;
@@ -142,7 +142,8 @@ declare module './channels' {
     ];
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
-    // while the user chooses a new hotkey, pressed keys trigger no actions
+    // Tells the backend whether the user is choosing a new hotkey. During this time, pressed keys trigger no
+    // actions.
     'voice:choose-key': [{ isChoosing: boolean }, null];
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
     // The user has triggered a hotkey for the microphone or the sound, by a key or by a click (`isClick`).

@@ -3,7 +3,8 @@ import { t } from '../texts';
 
 interface GuardedProps {
   around?: ComponentType<{ children: ReactNode }>; // drawn around the error notice, such as a window frame
-  // what the children show; after an error, the children are drawn again when this value changes
+  // A value that says what the children show. If they could not be drawn, they are drawn again when this
+  // value changes.
   about?: unknown;
   children: ReactNode;
 }

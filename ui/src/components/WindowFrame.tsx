@@ -15,7 +15,8 @@ interface WindowButtonsProps {
   close?: () => void;
 }
 
-// milliseconds to wait for running work before the user is asked; most work is finished by then
+// Milliseconds. When the user closes a window, it first waits this long for running work. Most work is
+// finished by then, so that the user need not be asked about it.
 const usualWork = 500;
 const closeNow = () => tellWindow('plugin:window|close');
 

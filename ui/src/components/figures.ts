@@ -38,9 +38,9 @@ export const mostSamples = 60;
 export const addSample = (samples: number[], value: number): number[] =>
   [...samples, value].slice(-mostSamples);
 
-// Returns an SVG path that shows the samples as a curve. It is 59 wide and 1 high, and ends with the newest
-// sample on the right. The top is the value of the highest sample, but at least `least`. Samples below 0 are
-// unknown and leave a gap.
+// Returns an SVG path that shows the samples as a curve. The picture is 59 units wide and 1 unit high, and
+// the newest sample is at its right edge. Its top edge stands for the highest sample, or for `least` if all
+// samples are lower. Samples below 0 are unknown and leave a gap.
 export function curve(samples: number[], least: number): string {
   const top = Math.max(least, ...samples);
   const start = mostSamples - samples.length;

@@ -33,8 +33,8 @@ export function useUnsaved(isUnsaved: boolean): void {
   useEffect(() => (isUnsaved ? holdWindow() : undefined), [isUnsaved]);
 }
 
-// Use this in messages that are shown only once. While such a message is visible, the page does not change
-// its language. It would have to be drawn again, and the message would disappear.
+// For components with a message that is shown only once. While such a component is visible, the page does not
+// change its language. A new language would replace the whole page, and the message would disappear.
 export const usePreventRedraw = (): void => useMark(lasting, true);
 
 // Call this before something else replaces a form in the same window: the user is asked if the form has

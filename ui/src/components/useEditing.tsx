@@ -4,7 +4,8 @@ import { useStore } from '../stores/store';
 import { t } from '../texts';
 import { Failure } from './Failure';
 
-// Returns the label of a form field, and the field's value as readable text.
+// Describes a value of a form for an error message. Returns the label of the value's field, and the value as
+// readable text.
 export type Describe = (path: string[], value: unknown) => [label: string, value: string];
 
 export function plainValue(value: unknown): string {

@@ -30,7 +30,7 @@ export class FileBrowser {
     private readonly connectionId: string,
     private readonly channelId: string,
     private readonly channelName: string,
-    // Throws an error if the tab has connected to another server.
+    // Throws an error if the tab no longer belongs to the channel's server, but has connected to another one.
     private readonly expectServer: () => unknown = () => {},
     // Shows an error to the user. Views with a list of transfers do not need this function, because the list
     // shows the errors.
@@ -198,7 +198,7 @@ export class FileBrowser {
       return present.add(name.toLowerCase()).size === known;
     });
     const send = ({ name, source }: (typeof files)[0], isNew: boolean) => {
-      const where = this.in(folder); // throws if the tab has connected to another server
+      const where = this.in(folder); // throws if the tab has left the channel's server for another one
       const wish = { direction: 'upload', name, path: inFolder(folder, name) } as const;
       const sent = transfers.carryOut(wish, async () =>
         request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),

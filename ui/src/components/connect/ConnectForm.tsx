@@ -25,8 +25,8 @@ interface ConnectFormProps {
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// The errors that concern one field of the form: the name of the error's text, and the field that is then
-// marked as wrong.
+// The errors that concern one field of the form. The keys are the names of the error texts. The values are
+// the fields that are then marked as wrong.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',

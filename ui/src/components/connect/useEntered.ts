@@ -21,8 +21,8 @@ export function useEntered(tab?: Server | null) {
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
   // When the language changes, the page creates the form again and fills it with the user's input. `kept` is
-  // then the tab to which the form belongs. The login data that are stored for this tab must not replace the
-  // input.
+  // the tab for which the user has entered this input. The login data that are stored for this tab must not
+  // replace the input.
   const kept = useRef(left?.place === place ? tab : null);
 
   useEffect(() => void (left = { place, values }), [place, values]);

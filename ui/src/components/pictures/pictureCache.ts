@@ -56,8 +56,8 @@ export class PictureCache {
     };
   }
 
-  // Loads the pictures again for which `isMeant` returns true, because they may have changed. Each old
-  // picture stays until the new one has arrived.
+  // Loads some pictures again, because they may have changed: those for which `isMeant` returns true. Each
+  // old picture stays until the new one has arrived.
   renew(isMeant: (key: string, url: string | null) => boolean): void {
     for (const [key, entry] of this.entries) {
       if (!isMeant(key, entry.url)) continue;

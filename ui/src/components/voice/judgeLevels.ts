@@ -1,10 +1,11 @@
 export type Heard = 'nothing' | 'hardly' | 'well';
 
-// The level of speech varies. If a voice only just reaches the level from which others hear it, they miss
-// most of the words. So the user must be louder than this level by `margin` to be heard well.
+// Others only hear the microphone above a certain level. The level of speech varies, so if a voice only just
+// reaches this level, most of its words are lost. To be heard well, a voice must be louder than this level by
+// `margin`.
 const margin = 15;
-// Milliseconds. This time starts when the user is first loud enough to be heard at all. If they have not been
-// loud enough to be heard well when it ends, the result is "hardly".
+// Milliseconds. This time starts when the user is first loud enough to be heard at all. If they are never
+// loud enough to be heard well during this time, the result is "hardly".
 const patience = 3000;
 
 // Returns a function that takes each level of the microphone and tells how well others hear the user. `line`

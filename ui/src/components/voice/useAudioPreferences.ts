@@ -4,8 +4,8 @@ import type { AudioPreferences } from '../../backend/voice';
 import { run } from '../../stores/dialogs';
 import { useOnFocus } from '../useOnFocus';
 
-// The audio preferences of the backend. `change` shows the new value at once; `work` is the request that
-// stores it.
+// The audio preferences, which the backend stores. `change` shows a new value at once. Its parameter `work`
+// is the request that stores this value.
 export function useAudioPreferences() {
   const [preferences, setPreferences] = useState<AudioPreferences | null>(null);
   const changes = useRef(0);

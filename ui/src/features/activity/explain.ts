@@ -4,8 +4,8 @@ import { connections } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { t } from '../../texts';
 
-// Shows a notice about who can see the user's activity. It appears once, on the first server, unless the user
-// has already seen the switch on the welcome page.
+// Shows a notice about who can see the user's activity. It appears only once, when the user opens their first
+// server. If the user has already seen the switch on the welcome page, it does not appear.
 export function explainOnServer(): void {
   const explain = () => {
     if (!connections.get().active || settings.get().activityExplained) return;

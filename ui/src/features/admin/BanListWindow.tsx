@@ -133,8 +133,8 @@ function BanList({ server }: { server: Server }) {
         } catch (error) {
           if (done === 0) throw error;
           // Some of the bans were saved before the error, and the server has given them new ids. The dialog
-          // only knows the old ids, so it could not save these bans again. So the dialog closes, and a notice
-          // shows the error.
+          // only knows the old ids, so a second attempt in this dialog would fail. So the dialog closes, and
+          // a notice shows the error.
           showFailure(errorText(error));
         } finally {
           await reload();

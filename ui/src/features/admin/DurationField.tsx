@@ -14,7 +14,7 @@ const unitOf = (seconds: number): Unit =>
 
 interface DurationFieldProps {
   seconds: number;
-  canBeForever?: boolean; // "forever" is 0 seconds
+  canBeForever?: boolean; // whether the user can choose "forever", which is 0 seconds
   onChange: (seconds: number) => void;
 }
 

@@ -12,7 +12,7 @@ import { namesText, t } from '../../texts';
 interface PeopleFormProps {
   server: Server;
   people: Person[];
-  about: string; // the text before the names
+  about: string; // the word before the names of `people`, such as "To"
   action: string;
   isReady: boolean;
   send: (person: Person) => Promise<unknown>;

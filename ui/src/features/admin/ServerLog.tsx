@@ -15,7 +15,7 @@ const pageSize = 500;
 export function ServerLog({ server }: ToolProps) {
   const [pages, setPages] = useState(1);
   const [hasMore, setMore] = useState(false);
-  const [instance, setInstance] = useState(false); // includes the other virtual servers
+  const [instance, setInstance] = useState(false); // whether the log includes the other virtual servers
   const mayReadAll = useMay(server.id)('b_serverinstance_log_view');
   const { rows, failure, reload } = useList(
     server,

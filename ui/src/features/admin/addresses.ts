@@ -34,10 +34,9 @@ async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Pro
   return known.find(({ uniqueId }) => uniqueId === uid)?.lastIp ?? '';
 }
 
-// Finds people who have the user's own IP address, because a ban of this address would also ban the user. One
-// of these people may be the user's own old login, which the server still lists after a lost connection. The
-// server does not know the current address of such a login. So the last stored address of each person is
-// compared, too.
+// Finds the people among `people` who have the user's own IP address, because a ban of this address would
+// also ban the user. The last stored address of each person is compared, too: after a lost connection, the
+// server may still list the user's own old login, and does not know its current address.
 export async function findOwnAddress(
   server: Server,
   people: ClientNode[],

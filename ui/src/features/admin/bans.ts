@@ -1,8 +1,8 @@
 import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// Banning one person creates several bans. Older versions created them in this order, which shows which of
-// the old bans belong together. New bans are created in the order of `kindsNow`.
+// Banning one person creates several bans. Older versions created them in the order of `kinds`, and new bans
+// are created in the order of `kindsNow`. The order shows which bans belong together.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
@@ -28,8 +28,8 @@ export function groupBans(bans: Ban[]): BanGroup[] {
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
     // If several people were banned at once, their bans differ only in their kind: identity, address, device
-    // or name. For each person, the bans were created in the same order of kinds. So if the next ban does not
-    // continue this order, it belongs to the next person.
+    // or name. The bans of each person follow one another in the same order of kinds. So a ban that does not
+    // continue this order is the first ban of the next person.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);

@@ -3,7 +3,7 @@ import type { PersonRef } from '../../backend/connection';
 
 // All times are seconds since 1970, all durations seconds; 0 = for ever.
 export interface BanForm {
-  name?: string; // a pattern
+  name?: string; // a regular expression for nicknames
   uid?: string;
   ip?: string;
   hwid?: string;
@@ -33,7 +33,7 @@ export interface BanResult {
 
 export interface PatternTest {
   verdict: 'usable' | 'invalid' | 'endless'; // endless = matching the pattern would take forever
-  clientIds?: number[]; // the people on the server whom the pattern hits
+  clientIds?: number[]; // the people on the server whose nicknames match the pattern
 }
 
 export interface PrivilegeKey {

@@ -179,7 +179,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       ],
     });
   };
-  // Besides the usual permissions, all others that have a value are listed.
+  // The list has the usual permissions, and also each other permission that has a value.
   const usual = person ? powers : demands;
   const names = [...usual, ...Object.keys(values ?? {}).filter((name) => !usual.includes(name))];
   return (

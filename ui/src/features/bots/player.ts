@@ -22,7 +22,7 @@ export class Player {
   // Undefined = not read yet, null = the bot is gone.
   readonly bot = new Store<BotState | null | undefined>(undefined);
   readonly failure = new Store('');
-  // the last known position in the song, and the moment when the song was there
+  // `index` is the last known position in the song, and `at` is the time at which the song was there
   private place = { index: 0, at: 0 };
   private told = 0;
   private askedAt = 0;
@@ -65,8 +65,8 @@ export class Player {
 
   private async look(): Promise<void> {
     const bot = this.bot.get();
-    // Whether the song has ended. Some servers do not report when the same song starts again, so the page has
-    // to ask the server then.
+    // Whether the song should be over by now. Some servers do not report when the same song starts again, so
+    // the page has to ask the server then.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
     // A live stream always seems to be over. So the server is asked at most every 5 s whether the song has
     // really ended.

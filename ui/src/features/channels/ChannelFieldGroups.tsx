@@ -27,7 +27,8 @@ interface ChannelFieldGroupsProps {
   siblings: { id: string; name: string }[];
   connectionId: string;
   types?: readonly ChannelFields['channelType'][]; // the types that the user may create
-  isRestDecided?: boolean; // the server chooses all settings that the user does not change
+  // the user may not choose all settings: the server chooses those that they do not change
+  isRestDecided?: boolean;
   change: (part: Partial<ChannelFields>) => void;
 }
 

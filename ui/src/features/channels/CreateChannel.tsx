@@ -57,8 +57,8 @@ export function CreateChannel({ params }: WindowProps) {
   // Some users may create channels but not choose all settings. For them, only the changed settings are sent,
   // or the server would refuse the channel.
   const isWhole = may('b_channel_modify_settings');
-  // The position of the new channel. After "Create and add another", `below` is the name of the previous
-  // channel.
+  // The position that the user has chosen for the new channel: below the channel with the id `after`. After
+  // "Create and add another", the next channel comes below the previous new one, whose name is `below`.
   const [place, setPlace] = useState<{ after: string; below?: string }>();
 
   useStore(server?.tree.shape ?? still);

@@ -101,7 +101,8 @@ export function BadgeCards() {
 
 interface ChosenBadgesProps {
   badges: Badge[];
-  order: (badges: Badge[] | null) => void; // shows an order while the user drags; null = the old order
+  // shows the badges in this order while the user drags one; null = the old order
+  order: (badges: Badge[] | null) => void;
   choose: (badges: Badge[]) => void;
   children: ReactNode; // rows that are shown above the list of chosen badges
 }
@@ -110,9 +111,9 @@ interface ChosenBadgesProps {
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // The names of the buttons that may get the focus after the user has moved a badge with a button. The row
-  // of the badge moves, so the clicked button loses the focus. It gets the focus back, unless it is disabled
-  // now. Then the button for the other direction gets the focus.
+  // When the user moves a badge with a button, the badge's row moves, and the clicked button loses the focus.
+  // These are the names of the buttons that may get the focus then. The first one is the clicked button. If
+  // it is disabled now, the button for the other direction gets the focus.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

@@ -84,8 +84,9 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  // All choices are disabled for the first second, because a single click starts to share. A theme can move
-  // the button that opens this dialog to any place. So a double click on that button could also hit a choice.
+  // A single click on a choice starts to share, so all choices are disabled for the first second. Otherwise a
+  // double click on the button that opens this dialog could also hit a choice: a theme can move this button
+  // to any place.
   const canBeRead = useCanBeRead(true, !!sources);
 
   // Loads the names of the sources first, and then the thumbnails, which take longer. This runs again when
@@ -171,7 +172,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            disabled={busy} // while a share is starting, it ignores this switch
+            disabled={busy} // a share that is already starting would ignore a change
             onChange={setSound}
           />
           <p>{t('media.pick')}</p>

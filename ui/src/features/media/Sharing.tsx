@@ -43,7 +43,8 @@ export function Sharing() {
 
 function SummaryView({ server, summary }: { server: Server; summary: ShareSummary }) {
   const { name, count, names, hasSound, isHidden } = summary;
-  const share = shareOf(summary); // only the main window has the share itself; undefined in all other windows
+  // the running share, for example with its preview; undefined in all windows except the main window
+  const share = shareOf(summary);
   const about = useId();
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);

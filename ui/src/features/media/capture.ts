@@ -15,7 +15,7 @@ export type CaptureHint =
   | 'go on';
 
 export interface CaptureWish {
-  height: number; // at most
+  height: number; // limit for the height of the picture, in pixels
   fps: number;
   sound: boolean;
 }

@@ -1,8 +1,8 @@
 import type { CaptureHint, CaptureOrder, Size } from './capture';
 
-// Turns the messages of a capture into the pictures and sound of media tracks. It runs in its own thread, so
-// that pictures never wait for the page. The messages are described in src/features/media/README.md of the
-// backend.
+// Receives the pictures and the sound of a capture as messages, and writes them to media tracks. It runs in
+// its own thread, so that pictures never wait for the page. The messages are described in
+// src/features/media/README.md of the backend.
 
 interface Picture {
   content: Uint8Array;
@@ -46,7 +46,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
 
   let last: Picture | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let owed = 0; // how many more times the last picture is repeated quickly
+  let owed = 0; // how many times the last picture still has to be repeated quickly
   let repeats = 0;
   let hasSound = false; // whether any sound has arrived
   const show = (picture: Picture) => {

@@ -82,7 +82,8 @@ declare module '../../backend/channels' {
     'media:native-capture-stop': [{ id: number; audioOnly?: true }, Ok];
     'media:get-video-permissions': [
       OnServer,
-      { screen: boolean; camera: boolean; maxKbps: number | null }, // null = unknown, -1 = no limit
+      // `maxKbps`: null = unknown, -1 = no limit
+      { screen: boolean; camera: boolean; maxKbps: number | null },
     ];
     'media:start-screen-share': [OnServer<Announcement>, Announced];
     'media:start-camera': [OnServer<Announcement>, Announced];

@@ -4,9 +4,8 @@
 // again, this function waits longer before it repeats the trick.
 const pause = 5000; // ms between two checks
 const asFilm = 2000; // ms for which the content hint is "motion"
-// After each attempt to restore the frame rate, the wait before the next one may get longer. This is the
-// longest wait, as a number of checks. It is short, so that the frame rate recovers soon after the user has
-// ended a game.
+// The longest wait between two attempts to restore the frame rate, as a number of checks. It is short, so
+// that the frame rate recovers soon after the user has ended a game.
 const mostPatience = 8;
 
 // Keeps up the frame rate of `sender` until the returned function is called.
