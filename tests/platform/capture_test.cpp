@@ -150,8 +150,8 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     xcb_destroy_window(painter.connection, window);
     painter.finish();
     ASSERT_TRUE(wait_for([&] { return news.back() == "closed"; }));
-    // Before "closed", the capture sometimes reports another "hidden". So the test only compares the first
-    // two events.
+    // Sometimes the capture reports "hidden" a second time, just before "closed". So the test only compares
+    // the first two events.
     news.resize(2);
     EXPECT_THAT(news, ElementsAre("hidden", "shown"));
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));

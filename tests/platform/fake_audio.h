@@ -63,7 +63,7 @@ class FakeAudio : public AudioSystem {
     std::string refusal;             // if not empty, opening a device fails with this error
     std::atomic<bool> slow = false;  // true = open devices do not run: they hang, or are still starting
     int opened = 0;
-    bool is_quiet = false;  // whether the program has last reported silence; a real device would sleep then
+    bool is_quiet = false;  // true = the program has reported silence, so a real device would sleep now
     std::atomic<int> woken = 0;
 
   private:

@@ -56,8 +56,8 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
     type("keydown 1 keyup 1");  // the program names this key "!", because it types "!" with Shift
     EXPECT_EQ(next(2), (std::vector<Keys>{{character_key + '!'}, {}}));
 
-    // The keyboard reports a key at once if it is already held. It reports no keys that the program does not
-    // watch.
+    // If the user already holds a key when the program begins to watch it, the keyboard reports the key at
+    // once. It does not report keys that the program does not watch.
     type("keydown F9 mousedown 9");
     EXPECT_EQ(next(1), (std::vector<Keys>{{f9}}));
     watch({f9, 0x06});
@@ -133,8 +133,9 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        // The user can switch between up to three keyboard layouts. For each of them: the physical keys that
-        // must trigger `key`, as their positions in `layout`. 0 is the first key.
+        // The user can switch between up to three keyboard layouts: `first`, `second` and `third`. Each of
+        // these lists contains the physical keys that must trigger `key` while that layout is active. The
+        // numbers are positions in `layout`; 0 is its first key.
         std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{

@@ -42,7 +42,7 @@ class OwnScreen {
     pid_t server = 0;
 };
 
-// Controls windows on that X server, as another program would.
+// Opens and changes windows on the test's X server, as another program would.
 class ScreenClient {
   public:
     ~ScreenClient() { xcb_disconnect(connection); }

@@ -265,7 +265,7 @@ TEST(Wire, VoicePassesALongListOnANarrowLine) {
     }
     EXPECT_LE(longest, 80ms);
     EXPECT_GT(list, 0s) << "the list has not arrived";
-    EXPECT_LE(list, 7s);  // the simulated network needs 6.4 s for this list
+    EXPECT_LE(list, 7s);  // the simulated network needs 6.4 s to transfer the list
     EXPECT_EQ(heard, 400);
 }
 
@@ -275,7 +275,7 @@ TEST(Wire, ALineThatLosesWhatIsTooMuchForItCarriesALongList) {
     course.open();
     std::string list(300'000, 'c');
     course.say(1, list);
-    course.run_for(1min);  // the simulated network needs 38 s for this list
+    course.run_for(1min);  // the simulated network needs 38 s to transfer the list
     EXPECT_EQ(course.arrived[0], std::vector<Arrival>{list});
 }
 

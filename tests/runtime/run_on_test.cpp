@@ -5,8 +5,8 @@
 namespace kq {
 namespace {
 
-// Each of two threads runs tasks on the other one. While a task runs on the other thread, the first thread
-// must not use the task's data.
+// Two threads run tasks for each other. While one thread runs a task for the other one, the other one must
+// not use the task's data.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

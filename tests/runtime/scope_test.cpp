@@ -19,7 +19,7 @@ TEST(Scope, EndsItsWorkOnceAndTheNewestFirst) {
     auto done_already = scope.at_end(note('b'));
     scope.at_end([&] {
         course += 'c';
-        scope.end();              // called while the scope ends: runs all other functions now
+        scope.end();              // the scope is already ending; this runs all remaining functions now
         scope.at_end(note('d'));  // the scope has ended, so this runs at once
         done_already.withdraw();  // no effect, since the function has already run
     });

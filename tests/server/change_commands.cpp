@@ -294,8 +294,8 @@ Refusal channel_delete(CommandCall& call) {
         if (std::ranges::count(doomed, someone.channel)) inside.push_back(other);
     if (!inside.empty() && !number_of(params, "force")) return {772, "channel not empty"};
     for (auto other : inside) server.move(other, world.default_channel, 4, "channel deleted", client);
-    // The server deletes a temporary channel when the last client leaves it. So the channel may already be
-    // gone.
+    // The server deletes a temporary channel when the last client leaves it. So if the line above has moved
+    // the last client out of a temporary channel, the channel is already gone.
     if (!world.channels.contains(id)) return ok;
     world.remove_channel(id);
     server.tell_all("notifychanneldeleted cid=" + std::to_string(id) + server.signature(client));

@@ -33,7 +33,7 @@ ForwardingUnit::ForwardingUnit(Runtime& runtime, const std::string& script, std:
 }
 
 ForwardingUnit::~ForwardingUnit() {
-    ::close(orders);  // closing its input ends the child process
+    ::close(orders);  // the child process ends when its input is closed
     if (reader.joinable()) reader.join();
     if (process > 0) ::waitpid(process, nullptr, 0);
 }

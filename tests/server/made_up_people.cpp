@@ -17,7 +17,7 @@ constexpr const char* remarks[] = {
     "Anyone up for a game?", "Back in five minutes.", "Good evening!", "Can you hear me?",
     "That was close.",       "I have to go soon.",    "Nice move!",    "Who is next?"};
 
-// number of voice frames that the echo partner records at most
+// The echo partner records at most this many voice frames of a sentence.
 constexpr std::size_t longest_sentence = 500;
 
 Task<> live(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<ClientId> people) {

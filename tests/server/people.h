@@ -34,7 +34,7 @@ std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // the person'
 // Returns the person's server groups. A person without any group is in the default group.
 std::set<GroupId> server_groups_of(TestServer& server, DatabaseId id);
 GroupId channel_group_of(TestServer& server, DatabaseId id, ChannelId channel);
-std::string listed(const std::set<GroupId>& groups);  // like "6,7"
+std::string listed(const std::set<GroupId>& groups);  // the ids of the groups as text, like "6,7"
 
 // Adds a person to a server group or removes them, and tells all clients. The caller must check the rights.
 void set_membership(TestServer& server, DatabaseId id, GroupId group, bool member, ClientId invoker);

@@ -11,7 +11,7 @@ struct Entry {
     int guest = 0;  // the value for guests; 0 = not set
 };
 
-// An empty section marks the beginning of a category: the sections after it belong to it.
+// An empty section marks the beginning of a category. The category contains the sections after this mark.
 const std::vector<std::vector<Entry>> ranges = {
     {},  // begins the category "global"
     {{"b_serverinstance_help_view", 1},

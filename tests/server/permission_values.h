@@ -65,10 +65,11 @@ void make_up_permissions(TestServer& server, int count);
 // change the permission, has the same id with `grant_bit`.
 std::uint64_t permission_id(TestServer& server, std::string_view name);
 
-// Returns the value of a permission for a person in a channel. Each of these values replaces the one before:
-// 1. the highest value of the person's server groups; if the permission is negated, the lowest one
+// Returns the value of a permission for a person in a channel. The function looks for a value in these
+// places, in this order. Each value that it finds replaces the previous one.
+// 1. the person's server groups: the highest value, or the lowest negated one if there are negated values
 // 2. the person's own value
-// 3. the channel's value, then the channel group's value, unless the value so far has the skip flag
+// 3. the channel, then the person's channel group; left out if the value so far has the skip flag
 // 4. the value for this person in this channel
 std::optional<PermissionValue> effective_permission(TestServer& server, DatabaseId person, ChannelId channel,
                                                     std::string_view name);

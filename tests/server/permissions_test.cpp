@@ -89,7 +89,8 @@ TEST_F(PermissionsTest, ANewMemberOfAGroupIsToldAllChangesOfTheirPermissions) {
 }
 
 TEST_F(PermissionsTest, AMoreSpecificValueCountsMore) {
-    // The steps build on each other. Each has a command, and Bob's value after that command.
+    // Each step has a command, and the value that the permission has for Bob after this command. The steps
+    // build on each other.
     const std::pair<const char*, std::int64_t> steps[] = {
         {"servergroupaddperm sgid=8 permvalue=10", 10},
         {"servergroupaddclient sgid=7 cldbid=2", 25},

@@ -16,8 +16,8 @@ struct Verb {
     // values as an old one, it replaces the old one. If there is only one such property, and the command does
     // not set it, the server creates a new id.
     std::vector<std::string_view> key = {};
-    // The data about its author that a new record stores. Each pair contains a property's name in the record,
-    // and its name in the author's data.
+    // A new record also stores some data about its author. Each pair stands for one property: its name in the
+    // record, and its name in the author's data.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 

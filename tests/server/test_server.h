@@ -68,10 +68,10 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
         double loss = 0;  // the share of lost datagrams, in both directions
         milliseconds delay{0}, jitter{0};
     } weather;
-    bool silent = false;                      // no network traffic, as if it were switched off
+    bool silent = false;                      // no network traffic, as if the network were switched off
     std::map<std::string, Refusal> refusals;  // the server always refuses these commands
-    // Wrong answers, by the command's name. The server answers the command with these rows. If there are no
-    // rows, it does not answer the command at all.
+    // Wrong answers, for tests: the name of a command, and the rows that the server sends as its answer. If
+    // there are no rows, the server does not answer this command at all.
     std::map<std::string, std::vector<PropertyMap>, std::less<>> lies;
     void restart();    // disconnects clients without telling them
     void shut_down();  // logs all clients out
@@ -102,7 +102,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
-    // sends to client `of` and all clients that see it
+    // sends the text to the client `of`, and to all clients that see this client
     void tell_viewers(ClientId of, std::string_view text);
     // Sends one command that contains all rows.
     void tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
@@ -111,8 +111,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     // Checks whether a client may enter the channel with this password.
     Refusal admit(ChannelId channel, const std::string& password) const;
-    // Returns the parameters that tell in an event who has caused it: " invokerid=... invokername=...
-    // invokeruid=...".
+    // Returns parameters for an event. They name the client that has caused the event: " invokerid=...
+    // invokername=... invokeruid=...".
     std::string signature(ClientId invoker) const;
     PropertyMap author(ClientId client) const;  // "name", "uid", "cldbid", "time" (of the wall clock)
     PropertyMap server_row() const;             // the server's properties, also its number of clients

@@ -9,8 +9,8 @@
 namespace kq {
 namespace {
 
-// A slow and simple version of the protocol's rule for the order of channels. The test compares
-// `display_order`, which is fast, with it.
+// Sorts channels by the protocol's rule, in a slow but simple way. The test compares the result with that of
+// the fast function `display_order`.
 std::vector<std::size_t> slow_display_order(const std::vector<Sibling>& siblings) {
     std::vector<std::size_t> remaining(siblings.size()), placed;
     std::iota(remaining.begin(), remaining.end(), 0);

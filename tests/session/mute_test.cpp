@@ -267,8 +267,8 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
                                       // The user has muted the microphone on the second tab and opened it
-                                      // again. So they have chosen the second server for it. When they close
-                                      // the second tab, the first tab stays muted.
+                                      // again. So they have chosen to talk on the second server. When they
+                                      // close the second tab, the microphone stays muted on the first one.
                                       {"mu", false, 'm'},
                                       {"d", false, 'm'},
                                       {"", true, 'm'}}) {

@@ -5,8 +5,9 @@
 
 #include "base/common_code.h"
 
-// Makes the build of the tests faster. Nearly every test file compares values of these types. This file is
-// part of the precompiled header, so the compiler generates the code for these comparisons only once.
+// Makes the build of the tests faster. Nearly every test file compares values of the types below, such as
+// JSON and text. This file is part of the precompiled header, so the compiler generates the code for these
+// comparisons only once.
 namespace kq::common_code {
 
 inline void comparisons(const Json& json, const Result<Json>& result, const std::string& text, int number) {

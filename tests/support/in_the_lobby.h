@@ -26,7 +26,7 @@ struct InTheLobby : testing::Test, TestProgram {
         for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
         runtime.run_for(milliseconds(0));
     }
-    // Sets the server's answer for each command name. All other commands succeed without rows.
+    // Sets the server's answers, by the name of the command. All other commands succeed with an empty answer.
     void answer(std::map<std::string, CommandReply> replies) {
         server = [replies](const Request& request) -> CommandReply {
             auto reply = replies.find(request.command);

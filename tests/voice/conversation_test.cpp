@@ -188,9 +188,9 @@ TEST(Conversation, TheFirstWordIsHeardSoonOnABadNetworkToo) {
     for (int i = 0; i < times; ++i) {
         auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
         std::ranges::reverse(heard);
-        // The recording is 2000 ms long, and the word ends after 900 ms. So without any delay there would be
-        // 1100 ms of silence after the word. `first_sound` measures this silence, because `heard` has been
-        // reversed. The delay makes it shorter.
+        // Calculates the delay from the silence after the word. The recording is 2000 ms long, and the word
+        // ends after 900 ms. So without a delay, the silence would last 1100 ms. `first_sound` returns the
+        // real length of this silence, because `heard` has been reversed.
         sum += 1100 - first_sound(heard);
     }
     EXPECT_LT(sum / times, 130);

@@ -357,9 +357,9 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// If `fill` returns false, the loudspeaker sleeps until the program wakes it. So `fill` may return false only
-// if it has just requested a new block of sound, and this block was silent. While it still uses the rest of
-// an older block, new sound may already be waiting.
+// If `fill` returns false, the loudspeaker sleeps until the program wakes it. `fill` requests sound in
+// blocks, but a device may take only half a block at a time. For the second half, `fill` requests nothing, so
+// it cannot know whether there is new sound by now. Then it must return true, even if this half is silent.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

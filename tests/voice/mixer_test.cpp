@@ -261,7 +261,7 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
         listener.hear(i < 33'006 ? 1 : 2);
     }
     listener.end_spurt(33'101);
-    // after the jumps in the packet numbers, the jitter buffer must still contain sound
+    // The packet numbers have jumped several times. The jitter buffer must still contain sound afterwards.
     EXPECT_GE(listener.store(), 4);
 }
 
@@ -330,8 +330,8 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     Listener listener;
     for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
     listener.hear();
-    // The mixer plays at most 16 sounds at once, so the 17th sound has replaced the first one. Only the first
-    // sound was loud.
+    // The mixer plays at most 16 sounds at once. So the 17th sound has replaced the first one, which was the
+    // only loud one.
     EXPECT_NEAR(listener.left, 0.16, 1e-5);
     listener.hear();
     EXPECT_EQ(listener.left, 0);

@@ -17,9 +17,10 @@ struct Span {
 struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
-    Span busy;  // the microphone delivers no sound in this period, and everything at once after it
-    // The loudspeaker is late: it requests the sound of this period only at the end of the period. By then
-    // the recorder has already recorded the period without the loudspeaker, and must not record it again.
+    Span busy;  // the microphone delivers the sound of this period late: all at once, after the period
+    // The loudspeaker requests the sound of this period late: only at the end of the period. By then the
+    // recorder has already recorded the period without the loudspeaker's sound. It must not add the same
+    // period to the recording again.
     Span asks_late;
 };
 

@@ -42,8 +42,8 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EXPECT_GT(loudness(bob.audio.hear(9600)), 0.02f);
     speaking.join();
 
-    // After the microphone is closed, the speaker's program sends no more sound. After the listener's
-    // connection ends, the speaker is no longer shown as talking.
+    // Ada's microphone is closed, so her program sends no more sound. Then Bob's connection ends, and his
+    // program must no longer show Ada as talking.
     ada.engine->apply_routing({.transmit = "tab", .any_connected = false});
     EXPECT_TRUE(wait_until([&] { return !ada.engine->is_transmitting(); }));
     bob.engine->remove_connection("tab");

@@ -14,8 +14,8 @@ TEST(FrameLevel, GoesFromSilenceToFullScale) {
     EXPECT_NEAR(frame_level(960 * 0.25f), 88.44, 0.01);
 }
 
-// Sends frames with this level and this probability of speech to the gate. Returns how many pass before it
-// closes.
+// The gate decides for each frame whether the microphone is open. This sends it frames with the same level
+// and the same probability of speech until it closes. Returns the number of frames before that, at most 100.
 int frames_open(VoiceGate& gate, const VoiceSettings& settings, float level, float voice) {
     for (int frames = 0; frames < 100; ++frames)
         if (!gate.is_open(settings, level, voice, false)) return frames;

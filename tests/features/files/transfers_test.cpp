@@ -446,7 +446,8 @@ TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
         EXPECT_EQ(place_of(path), place) << path;
 }
 
-// The test acts as the server, so that it can send any ticket for a transfer.
+// The test acts as the server. Before a transfer, the server sends a ticket: the key, the port and the size
+// of the file. Here the test can send any ticket.
 struct Tickets : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab = open_tab("tab-1");
     Tickets() {

@@ -181,8 +181,8 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    // The user has clicked "Load again". The program gives the focus to the window, because the desktop then
-    // loads the crashed page again.
+    // The user has clicked "Load again". So the program asks the desktop to give the window the focus. With
+    // this request, the desktop also loads a crashed page again.
     EXPECT_TRUE(desktop.changes[0].second.focus);
     tell(Kind::page_loaded);
 

@@ -40,8 +40,8 @@ TEST(PictureMessage, HasASizeThatFits) {
     for (auto& each : cases)
         EXPECT_EQ(fit_picture(each.picture, each.largest), each.result) << each.picture.width;
 
-    // A picture keeps its size if one side is within its limit, and the other side is at most twice as long
-    // as its limit.
+    // A picture keeps its size if only one of its sides is longer than allowed, and this side is at most
+    // twice as long as allowed.
     const std::pair<PictureSize, PictureSize> shapes[] = {
         {{1920, 1200}, {1920, 1200}}, {{1080, 1920}, {1080, 1920}}, {{2560, 1080}, {2560, 1080}},
         {{2560, 1600}, {1920, 1200}}, {{2560, 1440}, {1920, 1080}}, {{7680, 1080}, {3840, 540}}};

@@ -187,8 +187,8 @@ TEST_F(MediaTest, AnnouncesAScreenWithinTheLimits) {
                     "broadcastvideo type=1 ssrc=5 audio_ssrc=6 broadcast_bitrate_max=1500000 "
                     "broadcast_keyframe_interval=5000"));
 
-    // The user changes the channel during a broadcast. The new channel may have a lower limit, or forbid
-    // broadcasts.
+    // The user enters two other channels during a broadcast. The first one only allows a lower bitrate, so
+    // the program reduces the bitrate. The second one forbids broadcasts, so the broadcast ends.
     hear("notifyclientneededpermissions permid=9 permvalue=800");
     sent();
     hear("notifyclientmoved clid=1 ctid=11");

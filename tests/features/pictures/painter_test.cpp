@@ -138,7 +138,7 @@ TEST_F(PainterTest, LargeOnesLeaveAPlaceToTheOthers) {
     ASSERT_TRUE(writer.write(image));
     auto slow = buffer.data().toStdString();
     const auto last = slow.rfind("\xFF\xDA"), end = slow.size() - 2;
-    // Repeats the last pass of a progressive JPEG 300 times.
+    // Makes a JPEG that takes long to decode: it repeats the last pass of a progressive JPEG 300 times.
     slow.insert(end, repeated(slow.substr(last, end - last), 300));
 
     std::string order;

@@ -67,7 +67,8 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
         without_metadata((begin + from_camera + noise + rest).substr(0, length));
 }
 
-// Each Exif segment claims to have 65,535 entries, but ends before the first one.
+// This photo is made to keep the program busy. It has 50,000 Exif segments. Each of them claims to have
+// 65,535 entries, but ends before the first one.
 TEST(PictureBytes, OfAPhotoMadeToHoldUpTheProgramAreReadAtOnce) {
     using namespace std::string_literals;
     std::string photo = "\xFF\xD8";

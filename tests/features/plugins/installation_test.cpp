@@ -189,8 +189,9 @@ TEST_F(PluginInstallationTest, TheFolderOfAnotherPluginIsNotTaken) {
     EXPECT_THAT(install(archive("1")).error().text, HasSubstr("other"));
     fs::rename(plugins / "demo", plugins / "other");
 
-    // The user has copied the plugin's folder within the folder of plugins. An update must replace the plugin
-    // itself and not this copy. The new version is installed from a symlink that leads to a folder.
+    // The folder of plugins also contains a copy of this plugin, which the user has made. An update must
+    // replace the plugin itself and not the copy. The test installs the new version from a folder, to which
+    // it passes a symlink.
     ASSERT_TRUE(install(archive("1")));
     fs::copy(plugins / "demo", plugins / "a copy", fs::copy_options::recursive);
     ASSERT_TRUE(unpack_archive_bytes(archive("2"), outside / "new"));

@@ -12,8 +12,8 @@
 
 namespace kq {
 
-// A fake desktop, which simulates the pages in which plugins run. When the program calls a plugin, the
-// plugin's page answers with `value`.
+// A fake desktop, which simulates the pages in which plugins run. When the program sends a call to a plugin,
+// the plugin's page answers with `value`.
 struct DesktopWithPages : FakeDesktop {
     explicit DesktopWithPages(Runtime& runtime) : runtime(runtime) {}
 
@@ -61,7 +61,7 @@ struct DesktopWithPages : FakeDesktop {
     Runtime& runtime;
     std::map<std::string, std::shared_ptr<FarPage>> pages;  // pages by the title of their window
     std::vector<std::string> asked;
-    std::vector<Json> heard;  // events for plugins, and answers to the plugins' calls
+    std::vector<Json> heard;  // what the program has sent to plugins: events, and answers to their calls
     std::set<std::string> silent;
     Json value = {{"hasOpenUi", true}};
 };

@@ -13,8 +13,9 @@ namespace kq {
 namespace {
 
 struct DamagedFilesTest : testing::Test, TestProgram {
-    // Damages a file, as if the computer had crashed while the program wrote it. Removes the last `until` and
-    // everything after it. Then appends `then`, which stands for old data from the disk.
+    // Damages a file, as if the computer had crashed while the program wrote it. Searches for the last place
+    // where the file contains the text `until`, and cuts the file off there. Then appends `then`, which
+    // stands for old data from the disk.
     void damage(const char* name, std::string_view until, std::string_view then = "") {
         std::string text = *read_file(folder.path / name);
         ASSERT_NE(text.rfind(until), text.npos);

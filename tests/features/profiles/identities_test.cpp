@@ -107,8 +107,8 @@ TEST_F(IdentitiesTest, ExportAndImportRoundTrip) {
     EXPECT_EQ(choose_identity(other.path, (*imported)["id"].get<std::string>())->identity,
               choose_identity(data, id)->identity);
 
-    // An editor may have saved the exported file as UTF-16. The user can also import only the identity's
-    // text, without the file.
+    // There are two other ways to import an identity: from an exported file that an editor has saved as
+    // UTF-16, and from the identity's text alone, without a file.
     std::string text = *read_file(data / "export.ini"), wide = "\xff\xfe";
     for (char c : text.substr(text.find("\nidentity="))) wide += c, wide += '\0';
     ASSERT_TRUE(write_file(data / "wide.ini", wide));

@@ -12,8 +12,8 @@ namespace {
 
 using testing::HasSubstr;
 
-// Simulates the maker's website, which sends a form. When the program sends the form back, the website
-// answers with `answer`.
+// Simulates the maker's website. The program first loads a web form from there. When the program sends the
+// form back, the website answers with `answer`.
 struct ReportsTest : testing::Test, TestProgram {
     std::vector<HttpRequest> requests;
     HttpAnswer form{.status = 200,

@@ -64,7 +64,7 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(server_of(second), "one");
 
     // If the user already has a tab for a server, the program connects in that tab. The tab keeps its place
-    // in the row.
+    // among the other tabs.
     EXPECT_EQ(connect(" TWO:9987"), "connected");
     EXPECT_EQ(registry.active, first);
     EXPECT_EQ(registry.tabs.front()->session.id, first);

@@ -94,7 +94,8 @@ struct ForAll : testing::Test {
         ::setenv("APPIMAGE", (home.path / "bin/talvori-kq").c_str(), 1);
         ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
         script("pkexec", "exec \"$@\" 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-");
-        // Replaces the program by a script that records the arguments of the restart.
+        // Replaces the program by a script. When the update starts the program again, the script records the
+        // arguments.
         script("bin/talvori-kq", "echo \"$*\" >\"$(dirname \"$0\")/../again\"");
         run("cd " + home.path.string() + " && openssl genpkey -algorithm ed25519 -out private.pem");
         auto helper = *read_file("src/features/updates/install-update.in");

@@ -445,8 +445,8 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // The main window controls the newest video window that has no title. When a video window gets a title,
-    // it becomes independent and gets a size of its own.
+    // The main window controls one video window: the newest one without a title. When a video window gets a
+    // title, the main window no longer controls it, and the video window gets a size of its own.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");

@@ -86,8 +86,8 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    // `firstStartDone` tells the welcome page that the user is no longer new. The connect form sets it, too,
-    // but some users first connect by a link.
+    // `firstStartDone` tells the welcome page that the user is no longer new. The connect form sets it, too.
+    // But users who first connect by a link do not use that form.
     firstStartDone: true,
   });
 }

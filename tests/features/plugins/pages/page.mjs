@@ -19,8 +19,8 @@ export const program = {
     arch: 'x64',
     appVersion: '4.3.4',
   },
-  calls: [], // all calls from the page, as [op, args]
-  answers: {}, // op -> function (args); if the function throws an error, the call fails
+  calls: [], // all calls from the page, as [op, args]; `op` is the call's name
+  answers: {}, // name of a call -> function that returns the answer; if it throws an error, the call fails
   answer(op, args) {
     program.calls.push([op, args]);
     try {
@@ -87,7 +87,7 @@ class WebSocket {
 
 const set = (name, value) =>
   Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
-// stored, because the page replaces `process`, but the test runner needs the one of Node.js
+// The page replaces `process` by its own object, but the test runner needs the one of Node.js. So this stores it.
 const { process } = globalThis;
 set('window', globalThis);
 set('location', new URL('index.html?x=/y', 'http://x.localhost:9/host/key/'));

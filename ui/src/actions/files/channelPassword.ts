@@ -36,8 +36,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // `key` contains the server's address. The page may learn this address only while `act` runs, so `key` is
-  // calculated after the first call of `act`.
+  // `key` contains the server's address. The page may not know this address before `act` has run once. So
+  // `key` is calculated only now.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {

@@ -20,7 +20,7 @@ export const followDrops = (): (() => void) =>
 
 interface Dropped {
   paths: string[]; // where the files are on this computer; empty if not all paths are known
-  origins: string[]; // the same as `paths`; if some paths are unknown, all paths that the files may have
+  origins: string[]; // where the files may come from: `paths`, or all dropped paths if `paths` is empty
 }
 
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.

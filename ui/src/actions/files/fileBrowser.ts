@@ -12,7 +12,7 @@ import { baseName, inFolder, localNames } from './listing';
 import { transfers } from '../../stores/transfers';
 
 const pause = 500; // milliseconds between two reloads of the folder while many files arrive
-const mostBytes = 64_000_000; // largest file that the page uploads itself, because it has no path
+const mostBytes = 64_000_000; // bytes; if the path of a file is unknown, the page uploads it, up to this size
 
 interface Folder {
   folder: string;
