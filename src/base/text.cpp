@@ -61,7 +61,7 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    // `first` is empty if the text begins with a byte-order mark, because Qt removes that
+    // Qt removes a byte-order mark at the beginning of a text, so `first` may be empty
     auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();
     return first.isEmpty() ? 0 : first.front();
 }

@@ -14,7 +14,8 @@ constexpr milliseconds slice(4);  // the longest time to process commands before
 // pause before the next command while the pages still have many events to process
 constexpr milliseconds pause(5);
 constexpr milliseconds farewell(2500);  // how long to wait until the server has received the logout
-constexpr std::size_t most_waiting_bytes = 16 << 20;  // limit for commands of the server that still wait
+// limit for the server's commands that are not parsed yet
+constexpr std::size_t most_waiting_bytes = 16 << 20;
 // Limits for a server that sends more than the pages can process. If its commands have been waiting for the
 // pages for `longest_flood`, and have more than `least_flood` bytes in total, the program disconnects from
 // the server. Otherwise the pages would not react to the user.

@@ -46,7 +46,7 @@ class OpenRequests {
     using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in the return code
     Requests requests;                                      // the first request is the oldest
     std::uint64_t last_number = 0;
-    std::size_t bytes = 0;  // the approximate memory of all rows
+    std::size_t bytes = 0;  // the approximate memory of the rows of all answers
 
     void complete(Requests::iterator request, const PropertyMap& error);
     void keep(OpenRequest& open, const Command& row);

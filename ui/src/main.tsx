@@ -108,8 +108,9 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// While a dialog asks the user about unsaved input, another route is waiting to be shown. Shows this route
-// now. Returns false if no route is waiting.
+// Called when a form was saved and its window is about to close. The user may have opened other content in
+// this window, which waits while a dialog asks about the unsaved input. Shows this content now. Returns false
+// if no other content is waiting.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();
@@ -161,8 +162,8 @@ function showColorScheme(): void {
   keepFillsReadable();
 }
 
-// The main window tells the backend which language the user has chosen. The other windows only ask for the
-// language if the user has chosen none.
+// The main window tells the backend which language the user has chosen. The other windows send no request in
+// this case. If the user has chosen no language, every window asks the backend which one to use.
 async function startLanguage(): Promise<string> {
   const chosen = settings.get().language;
   if (chosen && window.kq.label !== 'main') return chosen;
@@ -199,7 +200,8 @@ async function start(): Promise<void> {
   if (location.hash === waitingRoute) await waitForWindow();
   holdEvents();
   isFirstRender.set(true);
-  // The main window's code uses texts as soon as it is loaded, so it has to wait for them.
+  // The main window's code uses texts as soon as it is loaded. So this code is only loaded after the texts.
+  // The code of all other windows is loaded at once.
   const isMain = parseRoute(location.hash).name === '';
   const code = isMain ? null : loadRoute();
   const language = Promise.all([

@@ -17,8 +17,8 @@ constexpr double most_in_blobs = 500 << 20;
 constexpr std::int64_t noticeable = 100 << 20;
 constexpr auto pause = 1s, patience = 20s;
 
-// The browser has a page that lists all Blobs of a profile. Each Blob needs some memory, even a very small
-// one.
+// The browser has a page that lists all Blobs of a profile. The script below runs in that page and adds up
+// the sizes of the Blobs. It adds 8,000 bytes for each one, because even a very small Blob needs some memory.
 constexpr char list[] = "chrome://blob-internals/";
 constexpr char sum_of_list[] = R"(
     [...document.querySelectorAll('li')].reduce((sum, {textContent: line}) =>

@@ -58,7 +58,8 @@ BrowserStart::~BrowserStart() {
     for (auto& [variable, value] : before) qputenv(variable, value);
 }
 
-// Puts our value before the user's value. The browser uses the last one, so the user's value wins.
+// Adds our value to an environment variable, before the value that the user has set. The browser uses the
+// last one, so the user's value wins.
 void BrowserStart::prepend(const char* variable, const QByteArray& ours, char separator) {
     QByteArray theirs = qgetenv(variable);
     before.emplace_back(variable, theirs);

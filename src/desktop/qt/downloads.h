@@ -21,8 +21,8 @@ class Downloads {
 
   private:
     bool count_download(const std::string& world);  // false = too many downloads in this minute
-    // Asks the user where to save the downloaded file. `waiting` is deleted together with the page's window.
-    // If that happens before the dialog opens, the file is deleted, too.
+    // Asks the user where to save the downloaded file. `waiting` is an object that is deleted together with
+    // the page's window. If that happens before the dialog opens, the file is deleted, too.
     Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::wait_for_dialog) wait_for_dialog,
                  std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure);
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);

@@ -19,8 +19,8 @@ bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker);
 class GuardedPage : public QWebEnginePage {
     Q_OBJECT
   public:
-    // The page keeps a reference to `window`, not a copy. A preloaded page does not know yet for which window
-    // it will be used, so these options may change later.
+    // `window` has the options of the page's window. The page keeps a reference to them, not a copy, because
+    // they may change later: a preloaded page does not know yet for which window it will be used.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
     // Each function handles one kind of request. If a function is not set, the page refuses such requests.

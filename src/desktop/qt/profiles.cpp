@@ -25,7 +25,8 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
     profile->setCachePath(QString::fromStdString(folder));
-    // A small cache in memory is enough, since nearly all files of these pages are already on this computer.
+    // A small cache in memory is enough, since nearly all files that the profile's pages load are already on
+    // this computer.
     profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
     return profile;
 }

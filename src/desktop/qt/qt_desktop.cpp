@@ -88,8 +88,8 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
     if (type == QtFatalMsg && !QGuiApplication::primaryScreen()) {
-        // Ends the program with our own message. Qt's message would tell the user to install the program
-        // again, and then Qt would abort.
+        // There is no screen, so the program ends with our own message. Qt's message would tell the user to
+        // install the program again, and then Qt would abort.
         std::cerr << lookup_translation("start.noScreen") << '\n';
         finish_log();
         std::_Exit(1);

@@ -48,7 +48,8 @@ void ScreenReaderWatch::change(const QString& interface, const QVariantMap& now)
     auto* message = new QMessageBox(QMessageBox::Information, text(product_name), news);
     message->setAttribute(Qt::WA_DeleteOnClose);
     message->show();
-    // a screen reader that has just started does not know this window yet, so the text is read out separately
+    // a screen reader that has just started does not know this window yet, so the program itself speaks the
+    // text
     read_out_to_new_reader(news);
 }
 

@@ -543,8 +543,8 @@ void Window::closeEvent(QCloseEvent* event) {
     }
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
-    // The page may have to ask the user before the window closes. So check whether the page hangs, or the
-    // user only needs time.
+    // The page may have to ask the user before the window closes. So if the window stays open, the page may
+    // be waiting for the user, or it may hang. `expect_answer` checks that.
     page_watch->expect_answer();
 }
 

@@ -124,7 +124,7 @@ export class Chat {
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     const unsent = known.unsent.filter((each) => each !== arrived);
-    // `addHistory` may already have added this message.
+    // If `addHistory` has already added this message, it is not added again.
     if (known.lines.some((line) => holds(line, message))) return this.put({ ...known, partner, unsent });
     this.add(
       { ...known, partner, unsent },
@@ -293,8 +293,8 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // Check this only after the call of `open`. If the previous channel was deleted, `open` turns the unsent
-    // text for this channel into an undelivered message. Because of this message, the channel keeps its tab.
+    // Call `waits` only after `open`. If the previous channel was deleted, `open` turns the unsent text for
+    // this channel into an undelivered message. Because of this message, the channel keeps its tab.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);

@@ -16,7 +16,8 @@ export interface DialogRequest {
   title: string;
   text?: string;
   hasMarkup?: boolean; // `text` is a server's message to everybody, with its formatting
-  facts?: [label: string, value: string][]; // one row each; the last one is emphasised, since it matters most
+  // rows with a label and a value; the last row is emphasised, since it matters most
+  facts?: [label: string, value: string][];
   about?: ReactNode; // like `facts`, but with its own layout
   input?: {
     label: string;

@@ -19,7 +19,7 @@ test('a recording is stored once, however often the user clicks "stop"', async (
   await Promise.all([stopRecording(), stopRecording(), startRecording()]);
   const asked = backend.calls.filter(({ channel }) => channel === 'app:show-save-dialog');
   expect([asked.length, dialogs.get()]).toEqual([1, []]);
-  // The name has seconds, because the next recording may be stored within the same minute.
+  // The file name contains the seconds, because the next recording may be stored within the same minute.
   expect(asked[0]!.payload).toMatchObject({
     defaultPath: expect.stringMatching(/^Talvori-KQ-\d{4}(-\d\d){5}\.wav$/),
   });

@@ -39,8 +39,8 @@ async function tellServer(id: string, isOn: boolean, isLast = false): Promise<vo
   showNotice(t('recording.unseen', { server: tabName(tab, list) }), true);
 }
 
-// While a recording is only in memory, the program asks the user before it ends. `letGo` turns this question
-// off again. null = there is no such recording.
+// While a recording is only in memory, the window does not close before the program has asked the user. After
+// a call of `letGo`, the window can close without this question. null = there is no such recording.
 let letGo: (() => void) | null = null;
 let loss = '';
 let warning = 0;

@@ -2,8 +2,8 @@ import type { Service } from '../backend/app';
 import { quietly, request } from '../backend/backend';
 import { Store, useStore } from './store';
 
-// The external services that this build supports. If a function needs another service, the program does not
-// offer this function.
+// The external services that this build supports. If a function of the program needs a service that is not in
+// this list, the program does not offer this function.
 const known = new Store<readonly Service[]>([]);
 let isAsked = false;
 

@@ -47,8 +47,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let known = togetherOn(server)?.position;
 
   // Stores the position of the user's player as the common position. If `isNews` is true, the other people
-  // get it at once. `known` gets the new position, too. Otherwise the page would take it for news from
-  // somebody else, and send it back to the player as a command.
+  // get it at once. `known` is the common position that this player already knows about, so it gets the new
+  // position, too. Otherwise the page would take it for news from somebody else, and send it back to the
+  // player as a command.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;
     moveTo(server, isPlaying, time, isNews);

@@ -6,8 +6,9 @@ import type { Video } from './channels';
 import { askWhatToShow } from './PickSource';
 import { type Share, shares, stop, stopSound, viewers } from './shares';
 
-// Shows the user's shares in two windows. The channel tree may be in its own window, together with the user's
-// voice controls. Only the main window sends and receives streams, so it tells the other window about them.
+// The channel tree may be in its own window, together with the user's voice controls. That window also shows
+// what the user is sharing. Only the main window sends and receives streams, so it tells the other window
+// about the shares.
 
 // The data about a share that both windows show.
 export interface ShareSummary {

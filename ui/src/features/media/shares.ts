@@ -44,7 +44,8 @@ export const shownOn = (server: Server): Video[] =>
 
 const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
 
-const least = 1_000_000; // bit/s; text needs this much even in a small window
+// bit/s; the lowest bitrate of a share, because text needs this much even in a small window
+const least = 1_000_000;
 const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
@@ -308,7 +309,8 @@ function tellWhatEndedWithThePage(): void {
   remember();
 }
 
-// On Wayland the desktop handles global keys and screen capture. The user can end a share there, and locking
+// Whether the program runs on Wayland. There the desktop handles global keys, by which this function
+// recognises Wayland. The desktop also handles screen capture: the user can end a share there, and locking
 // the screen ends it, too.
 const isOnWayland = (): boolean => voice.get()?.keysEverywhere === false;
 

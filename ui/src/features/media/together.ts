@@ -47,7 +47,7 @@ export const timeNow = ({ isPlaying, time, at }: Position): number =>
 
 export const mayControl = ({ leader, guestsMay }: Together): boolean => !leader || guestsMay;
 
-// Others may send any address, so only the video's id is taken from it.
+// Other people can send the URL of any site, so only the video's id is taken from it.
 export function videoIn(address: string): string {
   const named = /[?&]v=([\w-]{11})(?![\w-])/.exec(address);
   return (named ?? /(?:^|\/)([\w-]{11})\/?(?:[?#]|$)/.exec(address.trim()))?.[1] ?? '';
@@ -99,8 +99,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  // The user has left the channel in which people watch the video. No message is sent: the others see it
-  // without one, and the message would also go to the people in the new channel.
+  // The user has left the channel in which people watch the video. The people there notice this without a
+  // message. A message would also go to the people in the user's new channel, so none is sent.
   if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {

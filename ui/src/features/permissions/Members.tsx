@@ -85,8 +85,8 @@ export function Members({ server, group }: MembersProps) {
   const { rows, onPointerMove } = useCalmRows(now, '');
   const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;
-  // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
-  // administrator's friend to get into a group.
+  // If several people have the same name, their unique ids are shown, too. Otherwise somebody could take the
+  // name of the administrator's friend, and the administrator might add the wrong person to the group.
   const twins = ambiguousNames([...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)]);
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">

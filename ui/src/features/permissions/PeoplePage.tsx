@@ -50,8 +50,8 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   useEffect(() => {
     if (!person && first) run(show(first)); // selects a person when the page opens
   }, [person, people]);
-  // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
-  // administrator's friend to get permissions.
+  // If several people have the same name, their unique ids are shown, too. Otherwise somebody could take the
+  // name of the administrator's friend, and the administrator might give permissions to the wrong person.
   const others = people.filter(({ key }) => key !== person?.key);
   const twins = ambiguousNames([...(person ? [person] : []), ...others].map(({ name }) => name));
   const twinId = ({ name, uniqueId }: Person) => (twins.has(normalizedName(name)) ? uniqueId : '');

@@ -37,7 +37,7 @@ test('there is a single question before several people join a group that can cha
     backend.calls.filter(({ channel }) => channel === 'permissions:add-group-client').length;
 
   const cancelled = setMembers(server, people, group('admins'), true);
-  expect(isAtWork()).toBe(true); // the window would ask before it closes
+  expect(isAtWork()).toBe(true); // the page is still working, so the window would not close at once
   await vi.waitFor(() => expect(dialogs.get()).toHaveLength(1));
   dialogs.get()[0]!.buttons[0]!.run!('');
   expect([await cancelled, added()]).toEqual([false, 0]);

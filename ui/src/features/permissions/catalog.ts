@@ -39,7 +39,8 @@ export const isSwitch = (name = ''): boolean => name.startsWith('b_');
 export const valueText = (permission: Pick<Permission, 'isSwitch'>, value: number): string =>
   permission.isSwitch ? t(value === 0 ? 'permissions.no' : 'permissions.yes') : String(value);
 
-// The tree of the catalog as a flat list: the section "Create" below "Channel" becomes "Channel › Create".
+// Turns the tree of all permissions into a flat list of sections: the section "Create" below "Channel"
+// becomes "Channel › Create".
 export function sectionsOf({ groups }: Catalog): Section[] {
   const sections: Section[] = [];
   const add = (group: CatalogGroup, above: string[]): void => {

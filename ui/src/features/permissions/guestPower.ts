@@ -28,7 +28,8 @@ export function riskOfGroup(name: string, permissions: string[]): string | undef
 export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
   const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    // Without the right to see the group's permissions, the program cannot warn the user about them.
+    // If the user has no right to see the group's permissions, the list is empty. The program then cannot
+    // warn the user about these permissions.
     if (errorKind(error) === 'not-allowed') return [];
     throw error;
   });
@@ -66,8 +67,7 @@ export async function guestRisk(
   if (!('groupId' in subject)) return undefined;
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(
     (error: unknown) => {
-      // The user has no right to see which group is the server's default group, so the program cannot warn
-      // them.
+      // If the user has no right to see which group is the server's default group, there is no warning.
       if (errorKind(error) === 'not-allowed') return null;
       throw error;
     },

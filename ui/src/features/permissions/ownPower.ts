@@ -37,9 +37,10 @@ export function losesOwnPower(
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = powerOfValue(before) >= now;
   const isLess = powerOfValue(after) < now;
-  // The highest value of all the user's server groups counts. So a lower value in one server group takes no
-  // power from the user if another group gives them the higher value. But a negated value overrides all
-  // values that are not negated, and a value outside of server groups always has an effect.
+  // The highest value of all the user's server groups counts. So if one server group gets a lower value, the
+  // user keeps their power if another group still gives them the higher value. There are two exceptions: a
+  // negated value overrides all values that are not negated, and a value outside of server groups always has
+  // an effect.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }

@@ -54,7 +54,8 @@ export const pokes: Feature = {
   menus: {
     people: (server, [person, ...others]) =>
       person && others.length === 0 ? [{ label: t('context.poke'), run: () => askPoke(server, person) }] : [],
-    // Opens the window with pokes. On some desktops, Alt+Tab does not reach a window that is always on top.
+    // This menu entry opens the window with pokes. That window is always on top, and on some desktops Alt+Tab
+    // does not reach such windows.
     self: () => [{ label: t('menu.pokes'), keys, run: goToPokes }],
   },
   parts: () => import('./parts'),

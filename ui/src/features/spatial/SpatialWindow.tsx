@@ -20,7 +20,7 @@ import { seenFrom } from './places';
 
 startServers();
 
-const far = 10; // the plane reaches from -10 to 10 in both directions
+const far = 10; // the map reaches from -10 to 10 in both directions
 const clamp = (value: number): number => Math.max(-far, Math.min(far, value));
 const percent = (value: number): string => `${((value + far) / (2 * far)) * 100}%`;
 
@@ -136,8 +136,8 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
           </button>
         ))}
       </div>
-      {/* An invisible hint still takes up space. Otherwise the plane would grow while the user is dragging a
-          person. */}
+      {/* This hint takes up space even while it is invisible. Otherwise the map would grow while the user is
+          dragging a person. */}
       <p className="hint legend" style={{ visibility: unplaced.length > 0 ? 'visible' : 'hidden' }}>
         {t('spatial.unplaced')}
       </p>

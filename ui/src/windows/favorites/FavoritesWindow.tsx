@@ -67,7 +67,7 @@ export default function FavoritesWindow() {
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
     bookmarks.set(now);
-    // a new favourite gets its id when it is saved, and is the last in the list
+    // Shows the saved favourite. A new one has got its id just now, and is the last in the list.
     show(changed.id || (now.at(-1)?.id ?? null));
   }
 

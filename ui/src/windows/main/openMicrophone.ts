@@ -6,8 +6,9 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-// Milliseconds to wait before the notification that the microphone is on. In the meantime, the program's
-// window may still open, or the microphone may still reconnect.
+// Milliseconds to wait before the notification that the microphone is on. If the program's window opens in
+// the meantime, the user needs no notification. After a lost connection, the microphone may also need this
+// time to be connected again.
 const patience = 3000;
 const forgotten = 10 * 60_000; // ms; after this time offline, users forget that their microphone is on
 
@@ -49,8 +50,8 @@ async function tellUntilSeen(): Promise<void> {
   void seen.then(() => notice?.close());
 }
 
-// Called when the user has closed the window, but the program keeps running. They may not know that others
-// can still hear them.
+// Called when the user has closed the window, but the program keeps running. If the microphone is on, a
+// notification tells them that others can still hear them.
 export async function tellAfterHiding(): Promise<void> {
   if (!voice.get()?.pushToTalk) await tellUntilSeen();
 }
@@ -63,7 +64,7 @@ export function tellOpenMicrophone(): void {
 }
 
 // The program may start when the computer starts, and connect by itself. Others may then hear the user before
-// the user has seen a window.
+// the user has seen a window. So a notification tells the user that the microphone is on.
 function tellAfterStart(): void {
   if (document.hasFocus()) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
