@@ -60,8 +60,9 @@ kq_common_headers(kq_test_headers HEADERS ${test_headers} LIBRARIES GTest::gmock
 kq_common_headers(kq_feature_test_headers
     HEADERS ${test_headers} ${feature_headers} ${CMAKE_SOURCE_DIR}/tests/support/test_program.h
     LIBRARIES GTest::gmock OPTIONS ${test_options} -I${CMAKE_SOURCE_DIR}/tests)
-# Builds the rooms for fuzz tests. They are optimised, because faster code can try more inputs. They are also
-# instrumented: the fuzzer sees which code an input has reached, and derives new inputs from that.
+# Compiler options for fuzz tests and for the libraries that they test. The code is optimised, because faster
+# code can try more inputs. It is also instrumented: the fuzzer sees which code an input has reached, and
+# derives new inputs from that.
 set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
 # Without -fpch-codegen, each file contains its own inline functions, and the compiler can optimise them
 # better.

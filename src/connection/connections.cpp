@@ -31,7 +31,7 @@ constexpr seconds list_limit(60);
 constexpr std::chrono::minutes longest_list(10);
 constexpr seconds first_delay(1);     // back-off before a new attempt; it doubles until a login succeeds
 constexpr seconds longest_delay(30);  // the longest back-off
-// Some servers disconnect the user directly after each login. If this happens so many times in a row, the
+// Some servers disconnect the user directly after each login. After this number of such logins in a row, the
 // program gives up.
 constexpr int most_drops = 60;
 // A new tab takes the microphone from the tab on which the user was talking. If the new tab has not logged in

@@ -24,7 +24,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// How much of a window's property is read at most: of a list, a title or an icon. In units of 4 bytes.
+// The program reads at most this much of a window property, in units of 4 bytes. There is one limit for lists
+// of windows, one for titles and one for icons.
 constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon = 1 << 20;
 constexpr auto time_to_draw = 100ms;  // time for a program to draw the parts of its window that were covered
 constexpr int wanted_icon = 32;

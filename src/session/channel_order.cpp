@@ -57,7 +57,9 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    // For each channel id: the siblings whose "channel_order" is this id, in reverse order.
+    // A channel's "channel_order" is the id of the channel directly above it. `below` lists, for each channel
+    // id, the channels that want to be directly below that channel. Each list is in the reverse order of
+    // `siblings`, so that `take_below` can take the first channel from the list's end.
     std::map<std::int64_t, std::vector<std::size_t>> below;
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;

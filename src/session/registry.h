@@ -64,8 +64,9 @@ struct TabRegistry {
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // the active tab's connection id
     std::optional<std::string> transmit;     // id of the tab on which the user talks
-    // Remembers where the microphone was open when the user muted it: the microphone's tab, and the tab that
-    // was active then. A key can later open the microphone there again.
+    // Stored when the user mutes the microphone. `tab` is the tab on which the user was talking, and
+    // `in_front` is the tab that was active. As long as `in_front` is the active tab, a key can open the
+    // microphone on `tab` again.
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;

@@ -49,8 +49,9 @@ class Mixer {
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded = nullptr);
 
-    // Returns all clients that have stopped talking since the last call, and frees memory. Call this about
-    // ten times a second.
+    // Returns all clients that have stopped talking since the last call. Also frees memory that the mixer no
+    // longer needs, for example for clients that have been silent for a minute. Call this about ten times a
+    // second.
     std::vector<TalkUpdate> end_silent_talkers(Time now);
 
     std::vector<TalkUpdate> remove_connection(const std::string& connection_id);

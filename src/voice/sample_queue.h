@@ -47,7 +47,8 @@ class SampleQueue {
         drop(taken);
         return taken;
     }
-    // Overwrites the oldest samples in the queue. The number of samples stays the same.
+    // Replaces the oldest samples in place, so `pop` returns the new samples first. The number of samples in
+    // the queue stays the same.
     void replace(std::span<const float> samples) {
         for (std::size_t i = 0; i < std::min(samples.size(), count); ++i)
             room[(start + i) % room.size()] = samples[i];

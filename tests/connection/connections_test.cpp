@@ -424,7 +424,7 @@ TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
         });
     };
     server->silent = true;
-    kick();  // the server no longer answers, but the program has not noticed that yet
+    kick();  // sends a kick command; the program has not noticed yet that the server no longer answers
     runtime.run_for(7s);
     ASSERT_EQ(tab->session.state, TabState::reconnecting);
     kick();

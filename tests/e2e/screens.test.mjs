@@ -27,7 +27,8 @@ test('a screen is shown, watched and stopped', async (t) => {
       const page = await (await startProgram(t, english)).page('main');
       await ipc(page, 'connection:connect', { address: server.address, nickname });
       await shows(page, '.voice-dock', `${nickname} · Lobby`);
-      // Adds a clock to the page, so that the shared screen always changes, whichever window is in front.
+      // Adds a clock to the windows of both users. Either window may cover the other one on the shared screen. So one
+      // of the clocks is always visible, and the shared picture always changes.
       await page.evaluate(() => {
         const clock = document.body.appendChild(document.createElement('p'));
         clock.id = 'clock';

@@ -158,7 +158,8 @@ test('a visit', async (t) => {
 
   await t.test('a greeting that was put away stays away until it changes', async () => {
     await page.reload();
-    // wait for this text: once it is visible, the page also knows the server's greeting, and must not show it
+    // Wait until the info panel shows the server's version. By then the page also knows the server's greeting. The
+    // user has closed this greeting, so the page must not show it again.
     await shows(page, '.info-panel-shell', 'Version');
     assert.equal(await page.$('.greeting'), null);
     const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');

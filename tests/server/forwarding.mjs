@@ -132,7 +132,8 @@ class Line {
     this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
     this.stream = null;
     this.source = null;
-    // The last packet that this line has sent: its sequence number, its RTP time and the time of sending.
+    // The last RTP packet that this media line has sent to the viewer: its sequence number, its RTP timestamp and the
+    // time of sending.
     this.last = { number: 0, time: 0, at: 0 };
     // A media line can forward one stream after another, but the viewer expects a single stream without jumps. So the
     // line adds `shift` to the sequence number and the time of each packet. null = the next packet sets `shift`.

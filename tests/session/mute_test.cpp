@@ -174,9 +174,9 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
               "mm")
         << "the user was muted at the last press";
 
-    // The first server's tab is active. The user is away there, so its sound is already off. But people on
-    // the second server still hear the user. So the key that turns the sound off must mute the microphone on
-    // the second server.
+    // The key that turns the sound off also mutes the microphone on all servers. The key must do this even if
+    // the user is away on the active tab's server, where the sound is already off. Otherwise people on the
+    // second server would still hear the user.
     press('a');
     registry.active = "tab-2";
     press('u');

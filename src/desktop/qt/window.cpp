@@ -114,8 +114,9 @@ bool has_begun_too_late(const QDragEnterEvent& event) {
 
 }  // namespace
 
-// Many desktops ignore a window's own icon, and show the icon of the program to which the window belongs. So
-// if `world` has its own icon, the window pretends to belong to another program.
+// Shows a window with the icon that `world` defines for its page, for example the icon for plugins. Many
+// desktops ignore a window's own icon, and show the icon of the program to which the window belongs. So a
+// window with such an icon pretends to belong to another program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show) {
     if (world.icon.empty()) return show();
     const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
@@ -137,7 +138,9 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     connect(page, &GuardedPage::holds_up_program, this, [this] { tell(WindowEvent::Kind::page_held_up); });
     if (is_ours(world)) page->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
 
-    if (world.origin.empty())  // the title contains the host of the page's URL, so it changes with the URL
+    // A window without a fixed origin shows web pages from any host, and its title begins with the host. So
+    // the title must be updated whenever the URL changes.
+    if (world.origin.empty())
         connect(page, &QWebEnginePage::urlChanged, this,
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
     // A page can change its title thousands of times a second, so changes are reported at most every 100 ms.
@@ -163,7 +166,9 @@ void Window::assign(WindowOptions options) {
     // tiling desktop would rearrange all its windows.
     Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
-        flags |= Qt::FramelessWindowHint;  // any other hint about buttons would bring the native frame back
+        // Do not add hints for the title bar's buttons to a frameless window: they would bring the native
+        // frame back.
+        flags |= Qt::FramelessWindowHint;
     } else if (!wanted.maximizable || !wanted.minimizable) {
         flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
                  Qt::WindowCloseButtonHint;

@@ -80,7 +80,8 @@ std::size_t text_size(const Song& song) {
     return song.title.size() + song.description.size() + song.url.size() + song.thumbnail_url.size();
 }
 
-// Call this before storing news from the server. If the cache has become too large, it is emptied.
+// Call this before storing new data from the server in the cache. If the cache has become too large, this
+// function empties it.
 void limit_size(BotCache& cache, const PropertyMap& news) {
     cache.new_bytes += cost(news);
     if (cache.new_bytes < most_bytes / 8) return;

@@ -126,7 +126,8 @@ PaintRequest request_for(PictureSizeClass kind, std::string_view type, QSize mos
 
 }  // namespace
 
-// The program that decodes pictures. Thread-safe.
+// Starts the painter program, a separate process that decodes pictures, and sends pictures to it. Several
+// threads may call `paint` at the same time.
 struct Painter::Process {
     explicit Process(fs::path program) : program(std::move(program)) {}
     ~Process() { stop(); }

@@ -42,7 +42,8 @@ struct RunningPlugin {
     // an error if the plugin has ended: check this after each `co_await` in a call
     Result<> still_runs() const;
 
-    // Data that a feature stores about this plugin: one object for each type.
+    // Returns the data that a feature stores about this plugin. The plugin has one object of each C++ type
+    // `State`, which is created at its first use.
     template <class State>
     State& of() {
         return seats.of<State>();

@@ -15,8 +15,9 @@
 namespace kq {
 namespace {
 
-// Adds "hasPrivateKey": true to an identity, because pages expect this member. This function does not check
-// whether there is a private key, because pages request a single identity only in order to use it.
+// Sets "hasPrivateKey" to true when a page gets a single identity instead of the list. The page wants to use
+// this identity, so this function does not check whether the private key exists. If the key is missing, the
+// user gets an error when they connect to a server.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;

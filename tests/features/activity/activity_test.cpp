@@ -184,7 +184,7 @@ TEST_F(ActivityTest, TheCatalogIsFetchedOnceAWeek) {
     EXPECT_THAT(web.asked, IsEmpty()) << "there is no service";
 
     struct Case {
-        Json age;  // age of the stored list of games in milliseconds; "old" is not a valid time
+        Json age;  // age of the stored list of games in milliseconds, or a text to test an invalid time
         std::size_t asked;
     };
     constexpr std::int64_t week = 7 * 24 * 3'600'000;

@@ -323,8 +323,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     payload["durationSeconds"] = 3600;
     EXPECT_TRUE(ends_in(3600, 3590));
     EXPECT_TRUE(ends_in(0, 0));
-    // Another person on the same computer is banned already, but that ban ends earlier than the one that the
-    // user wants. So the user gets an error.
+    // Bob's computer is banned already, because of another person who uses it. So the server refuses a second
+    // ban. The existing ban ends earlier than the user wants, so the user gets an error.
     EXPECT_EQ(ends_in(3600, 600).error().key, "failure.banPart");
     payload["durationSeconds"] = 0;
     EXPECT_FALSE(ends_in(3600, 3600));

@@ -243,7 +243,8 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   });
 }
 
-// Ends a video that somebody else has ended. If the user was watching, a notice tells them.
+// Call this when the person who leads a shared video has ended it or has left the channel. The page then
+// forgets the video. If the user was watching, a notice tells them who has ended it.
 function end({ server, leader, hasJoined }: Together): void {
   forget(server);
   if (hasJoined && leader) showNotice(t('together.ended', { name: leader.name }));
