@@ -105,8 +105,8 @@ struct WindowChange {
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
-    // The colours of menus are only used together with `background`. If they are missing, menus are light or
-    // dark like the background.
+    // The colours of the window's menus. They are only used together with `background`. If they are missing,
+    // menus are light or dark like the background.
     std::optional<MenuColors> menus;
     // sets the part of the page's URL after "#", without loading the page again
     std::optional<std::string> route;
@@ -162,9 +162,9 @@ struct MessageDialog {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;  // closing the dialog counts as the last button
-    // True if the dialog appears without an action of the user, who may just be typing or clicking in another
-    // window. So that the user does not confirm the dialog by mistake, its buttons are disabled for a moment.
-    // If there are several, the last one, which cancels, is always enabled.
+    // True if the dialog appears without an action of the user. The user may just be typing or clicking in
+    // another window, and could confirm the dialog by mistake. So its buttons are disabled for a moment. If
+    // the dialog has several buttons, the last one, which cancels, is always enabled.
     bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };
@@ -193,7 +193,8 @@ class Desktop {
   public:
     virtual ~Desktop() = default;
 
-    // Opens a new window. If that fails, the error is the system's text.
+    // Opens a new window. If that fails, for example because another window has the same label, the error
+    // contains the reason.
     virtual Task<> open_window(WindowOptions options) = 0;
     // `world` describes the rights of a page. From now on, one hidden page with these rights is always
     // preloaded, so that the next window with the same rights opens at once.
@@ -245,8 +246,9 @@ class Desktop {
     // Fails if the system has no program that opens folders.
     virtual Task<> open_folder(std::string folder) = 0;
 
-    // If the user starts the program again, the desktop gives that start an activation token. Uses this
-    // token, so that a window of this process may come to the front.
+    // If the user starts the program again, the desktop gives an activation token to the new process, which
+    // passes it on to this one. This function uses the token, so that a window of this process may come to
+    // the front.
     virtual void use_activation(std::string token) = 0;
 
     // closes all windows without asking the user, and ends the window loop with code 0

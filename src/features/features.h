@@ -25,7 +25,7 @@ Feature add_chat;
 Feature add_extensions;
 // The files of channels.
 Feature add_files;
-// The account at the maker's forum, and its badges.
+// The user's account at the maker's forum, and the badges of this account.
 Feature add_forum;
 // The icons of servers, channels, groups and people.
 Feature add_icons;

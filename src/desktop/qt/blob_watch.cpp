@@ -56,8 +56,8 @@ void BlobWatch::begin() {
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
-    // Do not start another count of the Blobs while one is still running. The timer calls this function
-    // again, and it then checks how much the memory has grown.
+    // If a count of the Blobs is still running, do not start another one. The timer calls this function again
+    // later, and the growth of the memory is checked then.
     if (is_counting()) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {

@@ -19,7 +19,8 @@ bool has_graphics_card() {
            QFile::exists("/dev/nvidia0") || QFile::exists("/dev/dxg");
 }
 
-// Whether the processor only emulates OpenGL. The context exists already, so this check is cheap.
+// Whether the processor only emulates OpenGL. The program already has an OpenGL context here, so this check
+// is cheap.
 bool is_played_by_processor(QOpenGLContext* context) {
     QOffscreenSurface surface;
     surface.create();

@@ -25,7 +25,7 @@ class GuardedPage : public QWebEnginePage {
 
     // Each function handles one kind of request. If a function is not set, the page refuses such requests.
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
-    // returns after the user has closed the dialog
+    // shows a file dialog, and returns after the user has closed it
     std::function<QStringList(const FileDialog&)> choose_files;
     std::function<void(const QString& address)> open_link;
 

@@ -68,8 +68,9 @@ class RoundMenu : public QMenu {
         };
         if (std::ranges::none_of(actions(), is_meant)) return QMenu::keyPressEvent(event);
         QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
-        // Presses the Down key until the right entry is selected. In some styles, this key does not go from
-        // the last entry to the first. So the loop ends after as many steps as the menu has entries.
+        // Presses the Down key until an entry is selected that begins with the typed letter. In some styles,
+        // this key does not go from the last entry to the first. So the loop ends after as many steps as the
+        // menu has entries.
         for (auto left = actions().size(); left > 0; --left) {
             QMenu::keyPressEvent(&down);
             if (is_meant(activeAction())) return;

@@ -28,8 +28,8 @@ constexpr qsizetype most_text_at_once = 1 << 20;
 constexpr std::chrono::seconds patience(10);
 constexpr std::size_t largest_piece = 3 << 20;
 
-// Removes the file from an answer, and returns it. If the answer contains no file, returns a file with an
-// empty name.
+// Removes the file from an answer, and returns this file. If the answer contains no file, returns a file with
+// an empty name.
 TravellingFile take_file(Result<Json>& answer) {
     if (answer && answer->is_object())
         for (auto& [name, value] : answer->items())

@@ -49,8 +49,8 @@ class PageBridge : public QObject {
 
     // Sends an event to the page if the page may receive it. Events wait until the page listens, and are sent
     // in batches. The page gets the next batch only after it has processed the last one, so that it can also
-    // react to the user. This object keeps a copy of `backlog` until the page has processed the event. As
-    // long as any copy exists, the program counts the event as unprocessed.
+    // react to the user. The program counts the event as unprocessed as long as a copy of `backlog` exists.
+    // So this object keeps a copy until the page has processed the event.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
     // `file` is the name of the payload's member that is a file; empty = no file. The page has already sent

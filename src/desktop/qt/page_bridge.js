@@ -54,7 +54,8 @@ const bridge = new Promise(connected => {
         });
         program.closes.connect(() => {
             close?.();
-            // if `close` throws an error, this line is not reached, and the program closes the window
+            // Tells the program that the page now decides about the window. If `close` throws an error, this
+            // call is skipped, and the program closes the window.
             program.closes_itself();
         });
         program.begin();

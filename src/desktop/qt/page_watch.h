@@ -22,7 +22,7 @@ class PageWatch : public QObject {
     void begin();  // starts to watch the page; it may be a preloaded page that was loaded long ago
 
     bool is_gone() const { return state == State::gone; }
-    // call this when the user waits for the page: if the page hangs, that is then detected sooner
+    // call this when the user waits for the page, so that a hang is detected sooner
     void expect_answer();
     void load(const QUrl& address);  // loads another page, even if the current one has crashed or hangs
     void load_again();

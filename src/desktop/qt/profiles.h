@@ -37,8 +37,8 @@ class Profiles {
     };
     std::function<void(QWebEngineProfile&)> prepare;
     std::map<std::string, Profile> profiles;  // profiles by folder
-    // The folders of deleted profiles. The browser may still have files open there, and a new profile for the
-    // same folder has to wait for that. The time is the end of this wait, even if the files are still open.
+    // The folders of deleted profiles. The browser may still have files open there. So a new profile for the
+    // same folder has to wait until the files are closed, but at most until the time that is stored here.
     std::map<std::string, Time> ending;
 };
 

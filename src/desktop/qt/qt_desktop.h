@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// Call this before the QApplication is created and before the program reads its arguments.
+// Prepares Qt and the browser, for example their log messages and the program's URL schemes. Call this before
+// the QApplication is created and before the program reads its arguments.
 void prepare_desktop();
 
 // Creates the desktop with Qt. Create and delete it on the main thread while the QApplication exists.

@@ -20,8 +20,9 @@ constexpr qsizetype longest = 5000;    // characters of up to 3 bytes each
 constexpr int looks_for_new_reader = 20;
 constexpr std::chrono::milliseconds between_looks{1500};
 
-// Whether a screen reader is running. Accessibility often stays on after the screen reader has ended, but
-// only a running one requests events of documents.
+// Whether a screen reader is running. `answer` lists the events that programs have requested from the
+// desktop's accessibility service. Only a running screen reader requests events of documents. The service
+// itself proves nothing, because it often stays on after the screen reader has ended.
 bool has_reader(const QDBusMessage& answer) {
     if (answer.signature() != "a(ss)") return false;
     const auto wishes = answer.arguments().first().value<QDBusArgument>();

@@ -10,7 +10,8 @@ namespace {
 
 constexpr char place[] = "/org/a11y/atspi/accessible";
 
-// Answers some requests of screen readers before Qt does.
+// Answers screen readers that ask how many rows or columns a table cell spans, because Qt could crash. Passes
+// all other requests on to Qt.
 class TableGuard : public QDBusVirtualObject {
   public:
     explicit TableGuard(QDBusVirtualObject* qt) : QDBusVirtualObject(qApp), qt(qt) {}

@@ -36,7 +36,8 @@ bool has_embedding_panel() {
     return is_owned;
 }
 
-// Finds out whether the screen is locked. Some desktops remove all tray icons of programs while it is.
+// Finds out whether the screen is locked. While it is locked, some desktops remove the tray icons of all
+// programs.
 void find_lock(std::function<void(bool is_locked)> answer) {
     auto bus = QDBusConnection::systemBus();
     if (!bus.isConnected()) return answer(false);

@@ -360,7 +360,7 @@ void Window::change(const WindowChange& change) {
     if (change.address) page_watch->load(QUrl(text(*change.address)));
     if (change.keep_on_close) keep_on_close = *change.keep_on_close;
     if (change.always_on_top) {
-        // Change the flag without `setWindowFlags`, because that function hides the window.
+        // Do not use `setWindowFlags` to keep the window on top, because that function hides the window.
         overrideWindowFlags(windowFlags().setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top));
         winId();
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
@@ -548,8 +548,8 @@ void Window::closeEvent(QCloseEvent* event) {
     }
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
-    // The page may have to ask the user before the window closes. So if the window stays open, the page may
-    // be waiting for the user, or it may hang. `expect_answer` checks that.
+    // The page may have to ask the user before the window closes. But if the page hangs, the window stays
+    // open, too. `expect_answer` detects that.
     page_watch->expect_answer();
 }
 
@@ -611,9 +611,10 @@ void Window::come_back() {
     show();
 }
 
-// Shows the page again if the desktop has not minimised the window. Tiling desktops ignore the request to do
-// so. The window then stays on the screen and keeps the focus, but it is empty, because its page was already
-// hidden. On Wayland, Qt reports such a window as restored, although its page is still hidden.
+// Shows the page again if the desktop has not really minimised the window. Tiling desktops ignore the request
+// to minimise a window. The window then stays on the screen and keeps the focus, but it is empty, because its
+// page was already hidden. On Wayland, Qt reports such a window as restored, although its page is still
+// hidden.
 void Window::restore_if_still_active(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
     // On a busy machine the event about the lost focus may arrive late, so check several times.
@@ -750,7 +751,7 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
     if (!is_pointer || wanted.native_frame || isMaximized() || isFullScreen() || !receiver->isWidgetType())
         return QWebEngineView::eventFilter(receiver, event);
     auto* shown = static_cast<QWidget*>(receiver);
-    if (shown->isWindow()) return false;  // for example a menu, which can be anywhere on the screen
+    if (shown->isWindow()) return false;  // for example an open menu, which is not a part of the page
     return edges.take(shown, *static_cast<QMouseEvent*>(event));
 }
 

@@ -52,7 +52,8 @@ Json about(const std::string& channel, const std::string& browser_version) {
             {"installAvailable", false}};
 }
 
-// The outside services that have an address. Pages do not offer functions whose service has no address.
+// The names of the outside services for which an address is set. Pages do not offer the functions of a
+// service without an address.
 Json usable(const Services& services) {
     Json names = Json::array();
     for (auto [name, address] : {std::pair("forum", &services.forum),

@@ -21,8 +21,8 @@ namespace kq {
 namespace {
 
 constexpr const char* entry_key = "client_meta_data";
-// When the program has requested a client's activity from the server, it adds this property to its own data
-// about the client. The server does not know this property.
+// The program adds this property to its own data about a client when it has requested the client's activity,
+// so that it requests the activity only once. The server does not know this property.
 constexpr const char* asked_mark = "kq_asked";
 // An empty file with this name means that the user shares nothing. It can be created even on a full disk,
 // where the settings cannot be saved.
@@ -148,7 +148,7 @@ Task<> keep_asking(TabRegistry& tabs) {
     }
 }
 
-// ---- The catalog
+// ---- The catalog of games
 
 Task<> renew_catalog(Activities& activities) {
     auto url = CO_TRY(service_url(activities.games, "/api/v9/applications/detectable"));

@@ -142,7 +142,7 @@ Task<Json> list_triggers(TabRegistry& tabs, IpcRequest& request) {
     co_return records_of(rows, trigger_record);
 }
 
-// Returns the value of the first of these properties that is not blank.
+// Returns the value of the first property in `names` that is not blank.
 std::string told(const PropertyMap& row, Names names) {
     for (auto name : names)
         if (auto text = first_text(row, {name}); !trim(text).empty()) return std::string(trim(text));

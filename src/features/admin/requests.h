@@ -17,8 +17,8 @@ extern const AdminRequests ban_requests, privilege_key_requests, complaint_reque
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
 // Requests a list from the server, and removes repeated rows. Do not use this for a list that the server
-// sends in several parts. A part with fewer rows than usual counts as the last one, and a part without its
-// repeated rows could be mistaken for it.
+// sends in several parts. The last part of such a list is recognised by having fewer rows than usual. If
+// repeated rows were removed, an earlier part could be mistaken for the last one.
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 

@@ -14,8 +14,8 @@ namespace kq {
 // tiny and unreadable ones.
 Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string picture, std::size_t limit);
 
-std::string avatar_hash(
-    std::string_view bytes);  // the hash that the server tells everybody: MD5 in hexadecimal digits
-std::string avatar_url(std::string_view bytes);  // as a data URL
+// Returns the MD5 hash of an avatar in hexadecimal digits. The server tells this hash to everybody.
+std::string avatar_hash(std::string_view bytes);
+std::string avatar_url(std::string_view bytes);  // returns the avatar as a data URL
 
 }  // namespace kq

@@ -93,7 +93,8 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
 
 Task<Json> remove(Avatars& avatars, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(avatars.registry, request));
-    // This path names no person. The server then deletes the avatar of the user who sends the request.
+    // The path of a person's avatar ends with the person's id. Without an id, the server deletes the avatar
+    // of the user who sends the request.
     auto deleted = co_await delete_file(tab, {.path = "/avatar_"});
     if (!deleted && refusal_kind(deleted.error()) != refusal::file_missing)
         co_return std::unexpected(deleted.error());

@@ -303,8 +303,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    // If the track has changed, `tell_player` has removed the track's properties from `client`. But these
-    // were already the properties of the new track. So add them again.
+    // If the track has changed, `tell_player` has removed all properties of the track from `client`. But
+    // `client` already had the properties of the new track, so add them again.
     merge_properties(*client, player);
 }
 

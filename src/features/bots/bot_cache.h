@@ -31,8 +31,9 @@ struct BotCache {
     std::map<std::int64_t, Songs> songs;            // by playlist id
     // While playlists are being loaded: their songs that have arrived so far, by playlist id.
     std::map<std::int64_t, std::shared_ptr<Songs>> loading;
-    std::set<std::pair<std::int64_t, std::int64_t>>
-        metadata_reloads;       // pairs of bot and song: playlist reloaded because the song had no title
+    // Pairs of a bot and its current song. For each pair, the playlist was already requested again, because
+    // the song had no title.
+    std::set<std::pair<std::int64_t, std::int64_t>> metadata_reloads;
     std::size_t new_bytes = 0;  // bytes received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // the playlist of rows without a playlist id
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs

@@ -11,7 +11,7 @@ namespace {
 
 bool lies_in(const RecordList& channels, std::int64_t cid, std::int64_t other) {
     auto channel = channels.find(cid);
-    // the number of steps is limited, because the parents of channels may form a loop
+    // go up from parent to parent; the number of steps is limited, because the parents may form a loop
     for (std::size_t i = 0; channel && i < channels.size(); ++i) {
         auto parent = channel_parent_id(*channel);
         if (parent == other) return true;
@@ -42,8 +42,8 @@ Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
     ChannelMove next{.parent = channel_parent_id(*target_channel), .order = *target_id};
     if (mode == "before") {
         next.order = prop_int(*target_channel, "channel_order");
-        // The moved channels are inserted below the channel that is directly above the target. If that
-        // channel is being moved, too, use the nearest one above it that is not.
+        // Insert the moved channels below the channel that is directly above the target. If that channel is
+        // being moved, too, go further up to the nearest channel that is not being moved.
         for (std::size_t i = 0; i < moving.size() && std::ranges::count(moving, next.order); ++i)
             if (auto above = channels.find(next.order)) next.order = prop_int(*above, "channel_order");
     } else if (mode != "after") {

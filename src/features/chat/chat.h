@@ -21,8 +21,8 @@ struct ChatState {
     // The client number under which each person was last seen, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // The number of an older client of this person, from which they wrote their last message. 0 = they
-        // have not logged in again since that message.
+        // If the person has logged in again since their last message, this is the client number from which
+        // they wrote that message. Otherwise it is 0.
         std::int64_t wrote_from = 0;
         Time since;
     };

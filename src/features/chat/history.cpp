@@ -46,8 +46,8 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
         });
         if (same != end) {
             // The tab already has this message, so skip the server's copy. Also remove the message from
-            // `known`: if a person has written the same text twice, but the tab has only one of the two
-            // messages, the other one must still be added.
+            // `known`, so that it matches only one of the server's messages. If a person has written the same
+            // text twice, but the tab has only one of the two messages, the other one is then added.
             known.erase(same);
             continue;
         }

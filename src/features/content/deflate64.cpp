@@ -156,8 +156,8 @@ class Inflater {
     }
 
     // Returns the length or the distance that a number in the data stands for. A number below `2 * steps` is
-    // the value itself. A larger number stands for several values, and the next bits in the data tell which
-    // of them is meant. After every `steps` numbers, each number stands for twice as many values.
+    // the value itself. A larger number stands for a range of values, and the next bits in the data select
+    // one of them. After every `steps` numbers, the ranges become twice as large.
     unsigned scaled(unsigned number, unsigned steps) {
         if (number < 2 * steps) return number;
         auto rest = number / steps - 1;

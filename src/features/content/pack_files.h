@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// For sound packs and themes. Both are folders with files from other people, which refer to each other by
-// name.
+// Functions for sound packs and themes. Each pack or theme is a folder with files from other people. These
+// files refer to each other by name.
 
 // The id of a pack is the name of its folder.
 bool is_pack_id(std::string_view id);
@@ -33,7 +33,7 @@ class NewPackFolder {
   private:
     bool is_finished = false;
 };
-bool is_unfinished_pack(const fs::path& folder);  // still being filled: do not read it or write into it
+bool is_unfinished_pack(const fs::path& folder);  // true = still being filled, so do not use it yet
 void remove_unfinished_packs(const fs::path& parent);
 
 // Moves old folders aside, so that a new folder can replace them. `successor` is the name of the new folder.

@@ -10,9 +10,10 @@ namespace kq {
 
 std::string catalog_image_key(std::string_view text);  // the SHA-1 hash of the text, as 40 hexadecimal digits
 
-// A cache on the disk for the preview pictures of the content catalog. Pages load them under
-// "fnm-catalog-img", by a key. Each picture is downloaded once, and after a week its server is asked whether
-// it has changed. The folder has two files for each: the picture and a record.
+// A cache on the disk for the preview pictures of the content catalog. Each picture is downloaded once. After
+// a week, the program asks the picture's server whether the picture has changed. Pages load the pictures from
+// the host "fnm-catalog-img.localhost", by a key. The folder has two files for each picture: the picture
+// itself, and a record with its URL, type and download time.
 class CatalogImages {
   public:
     CatalogImages(Runtime& runtime, Http http, fs::path folder)
@@ -31,7 +32,7 @@ class CatalogImages {
     Runtime& runtime;
     const Http http;
     const fs::path folder;
-    std::map<std::string, std::string> sources;  // original addresses, by key
+    std::map<std::string, std::string> sources;  // the original addresses of the pictures, by key
 };
 
 }  // namespace kq

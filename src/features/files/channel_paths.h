@@ -22,9 +22,11 @@ struct ChannelPath {
 std::string normalize_channel_dir(std::string_view text);
 bool is_reserved_file_path(std::string_view text);  // whether the path is that of an internal file
 
-// The path of a file or folder. `base` is the folder of `name`, or the whole path when there is no name.
+// Returns the path of the file or folder `name`, which lies in the folder `base`. If `name` is empty, `base`
+// is the whole path.
 ChannelPath resolve_channel_path(std::string_view base, std::string_view name = "");
-// Like `resolve_channel_path`, but in channel 0 the user's own avatar "/avatar" counts as internal, too.
+// Like `resolve_channel_path`, but in channel 0 the path "/avatar" is an internal file, too: the user's own
+// avatar.
 ChannelPath resolve_channel_file_path(std::int64_t channel, std::string_view base,
                                       std::string_view name = "");
 

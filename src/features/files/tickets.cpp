@@ -55,7 +55,8 @@ struct Listing {
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
-    // When the login ends, the server forgets the request for this list. So this ends the wait for the list.
+    // When the login ends, the server forgets the request for this list. This callback then ends the wait for
+    // the list.
     Scope::Ending login_ends;
 };
 
@@ -287,8 +288,8 @@ Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std:
         bool is_missing =
             found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
         if (!found && !found.error().server_code) co_return std::unexpected(found.error());
-        // If the server refuses the download, the file cannot be checked. The upload then counts as complete,
-        // because the server still answers.
+        // If the server refuses the download, but not because the file is missing, the program cannot check
+        // the file. The upload then counts as complete, because the server still answers.
         if (!is_missing) co_return Result<>();
         if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();
         if (!is_wanted()) co_return fail("failure.stopped");

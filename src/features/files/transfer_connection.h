@@ -44,8 +44,8 @@ using ByteSink = std::function<Result<>(std::string_view piece)>;
 // Called after each piece with the number of bytes so far. Returns false to stop.
 using ByteCounter = std::function<bool(std::uint64_t bytes)>;
 
-// Transfer exactly `size` bytes, or fail. After `send_file` the server's operating system has the bytes.
-// `judge_upload` finds out whether the server has stored them.
+// `send_file` and `receive_file` transfer exactly `size` bytes, or fail. After `send_file` the server's
+// operating system has the bytes. `judge_upload` finds out whether the server has stored them.
 Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSource& source,
                    const ByteCounter& count);
 Result<> receive_file(const TransferRoute& route, std::uint64_t size, const ByteSink& sink,

@@ -23,8 +23,8 @@ constexpr std::string_view file_exists = "file-exists";
 }  // namespace failure
 
 struct RemoteFile {
-    std::int64_t channel = 0;  // 0 holds icons and avatars
-    std::string password;      // of the channel, as the user has entered it
+    std::int64_t channel = 0;  // the channel's id; icons and avatars are in channel 0
+    std::string password;      // the channel's password, as the user has entered it
     std::string path;          // "/docs/song.ogg"
 };
 
@@ -74,7 +74,7 @@ Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
 // delete unfinished files. This waits for them, but not for long.
 Task<> end_transfers(Runtime& runtime);
 
-// Subscribes to the servers' messages about files. Call it once for each registry.
+// Subscribes to the servers' messages about files. Call this once for each `TabRegistry`.
 void follow_transfers(TabRegistry& tabs);
 
 }  // namespace kq

@@ -40,8 +40,8 @@ void set_login_key(Json& file, const std::string& key) {
 void hide_login_key(Json& file, const std::string& name) {
     set_login_key(file, "");
     file["forumData"] = read_forum_account(file)->data;
-    // The forum's answer is stored in the member "raw". It may contain a second copy of itself in a "raw" of
-    // its own. Delete this copy, because it has the login key, too.
+    // The forum's answer is stored in the member "raw". This answer may have a member "raw", too, which
+    // contains the whole answer once more. Delete this copy, because it also has the login key.
     file["raw"].erase("raw");
     file[hidden_key] = name;
 }

@@ -27,7 +27,7 @@ class AccountFile {
     Changes changes;  // notifies its subscribers of a login, a logout or newer data; not at the first `read`
 
   private:
-    // Used to detect that the file on the disk has changed: its stamp is then different.
+    // Shows whether the file on the disk has changed: each version of the file has another stamp.
     struct Stamp {
         std::int64_t inode = 0, size = 0, time = 0;
         bool operator==(const Stamp&) const = default;

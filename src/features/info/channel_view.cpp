@@ -65,8 +65,8 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     std::vector<Sibling> places;
     for (std::size_t i = 0; i < found.size(); ++i) {
         auto order = prop_int(*found[i], "channel_order");
-        // `channel_order` is the id of the channel directly above. This list leaves out `cid`, the channel
-        // that the user edits. So the channel directly below `cid` gets the id of the channel directly above
+        // `channel_order` is the id of the channel directly above. The list leaves out `cid`, the channel
+        // that the user edits. So if `cid` is directly above this channel, use the id of the channel above
         // `cid` instead.
         places.push_back({prop_int(*found[i], "cid"),
                           order == cid ? prop_int(channel, "channel_order") : order, names[i]});

@@ -8,8 +8,8 @@
 namespace kq {
 namespace {
 
-// The counters of network traffic: the name of each in the views for pages, and the beginning of its name in
-// the protocol. The name in the protocol ends with the kind of traffic, like "speech".
+// The counters of network traffic. The first text is the counter's name in the data for pages. The second
+// text is the beginning of its name in the protocol. That name ends with the kind of traffic, like "speech".
 constexpr std::pair<const char*, const char*> counters[] = {
     {"packetsReceived", "connection_packets_received_"},
     {"packetsSent", "connection_packets_sent_"},

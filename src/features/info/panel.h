@@ -31,7 +31,7 @@ void select_node(const Info& info, Tab& tab, std::string node);
 void refresh_panel(const Info& info, Tab& tab);
 
 // Asks the server for a channel's properties, and updates the session with them. If the user may not read the
-// description, it is missing; if the channel has none, it is "".
+// description, the result has no description. If the channel has no description, it is "".
 Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid);
 // Updates the session and the pages with new properties of a channel.
 void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh);

@@ -15,8 +15,8 @@ struct Program;
 // Opens the program's windows at its start. If the desktop has started the program at login, it may show only
 // the tray icon.
 Task<> open_windows(Program& program, std::vector<std::string> arguments);
-// The arguments that a second start hands over to the running program. They get the desktop's activation
-// token added, which allows a window to come to the front.
+// Adds the desktop's activation token to the arguments that a second start hands over to the running program.
+// The token allows a window to come to the front.
 std::vector<std::string> with_activation(std::vector<std::string> arguments);
 // After an update, the program is started with an argument that begins with this text. If the update was not
 // installed, the reason follows in the same argument.

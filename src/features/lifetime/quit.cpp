@@ -21,9 +21,8 @@ constexpr milliseconds patience_with_pages{500};
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    // An update also asks "Quit?" before it ends the program. If the update no longer needs this, the
-    // question is closed, but only if `is_for_update` is true. So this is false if the user has chosen to
-    // quit, too.
+    // True if only an update has caused the question "Quit?". The question is then closed if the update no
+    // longer needs the program to end. If the user has chosen to quit, too, the question stays open.
     is_for_update = for_update && (is_for_update || !asked);
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());

@@ -32,9 +32,9 @@ class CaptureStream {
 
     void confirmed(MessageKind kind);
     // Sends a block of sound: 960 pairs of left and right samples. If the page is too slow, the block is
-    // dropped. Nothing is sent before the first block that is not silent, because sending silence costs more
-    // than sending an unchanged picture. Later silence is sent: without it, the page would play the next
-    // words stretched.
+    // dropped. Silence before the first sound is not sent, because sending silence costs more than sending an
+    // unchanged picture. Silence after the first sound is sent. Otherwise the page would play the next words
+    // stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:
