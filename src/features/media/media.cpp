@@ -39,7 +39,7 @@ RtcPage page_of(const IpcRequest& request) {
 using MaybeTab = std::shared_ptr<Tab>;
 using Answer = Task<Json> (*)(Media&, IpcRequest&, MaybeTab tab);
 
-// Turns work without a result into the answer to a request: the page gets null once the work is done.
+// Waits until `work` has ended, and then answers the page's request with null, or with the error.
 Task<Json> done(Task<> work) {
     CO_TRY(co_await std::move(work));
     co_return Json();

@@ -64,8 +64,8 @@ struct MediaState {
     Own own[2];
     Own& of(Video video) { return own[int(video)]; }
 
-    // `owner` is the window whose page exchanges videos with the server. `watched` has the broadcasts that
-    // this page receives, as pairs of id and kind.
+    // `owner` is the window whose page exchanges videos with the server. `watched` has the videos that this
+    // page receives: for each the id of the broadcast, and the number of its kind (screen or camera).
     std::string owner;
     std::set<std::pair<std::int64_t, std::int64_t>> watched;
 

@@ -25,8 +25,8 @@ Task<> ask_for_permission_ids(std::shared_ptr<Tab> tab) {
         all.emplace_back("permsid", name);
     }
     auto rows = (co_await send_request(tab, "permidgetbyname", all)).value_or(std::vector<PropertyMap>());
-    // If a server does not know one of the names, it may answer nothing at all. So request each permission
-    // alone.
+    // If a server does not know one of the permissions, it may send no ids at all. Then request the id of
+    // each permission alone.
     if (rows.empty())
         for (auto name : permissions)
             if (auto row = co_await send_request(tab, "permidgetbyname", {{"permsid", name}}))

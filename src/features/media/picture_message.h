@@ -24,9 +24,9 @@ PictureSize fit_picture(PictureSize picture, PictureSize largest);
 
 struct PictureLimits {
     PictureSize largest{1920, 1080};
-    // false = both sides of a picture must be within `largest`. true = only one side must be, and the other
-    // side may be up to twice its limit. This is for very wide or very high screens: scaling them down
-    // further would blur every letter.
+    // If this is false, the width and the height of a picture must be within `largest`. If it is true, only
+    // one of them must be, and the other may be up to twice its limit. This is for very wide or very high
+    // screens: scaling them down further would blur every letter.
     bool by_one_side = false;
 };
 PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);

@@ -15,7 +15,8 @@ namespace kq {
 std::optional<Json> clean_watch_message(const Json& message);
 
 Task<> send_watch_together(std::shared_ptr<Tab> tab, Json message);
-void receive_watch_together(Tab& tab, const Command& news);  // `news` may be any "notifyplugincmd"
+// Handles a "notifyplugincmd" of the server. Ignores messages that are not about watching a video together.
+void receive_watch_together(Tab& tab, const Command& news);
 
 // Searches videos by title. `service` is the address of the video service. At most 20 results.
 Task<Json> search_videos(Http http, std::string service, std::string query, std::string locale);

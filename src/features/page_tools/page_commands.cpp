@@ -65,8 +65,8 @@ void PageCommands::add_app_commands() {
     constant("app|version", client_version);
     constant("app|qt_version", qVersion());
     constant("app|supports_multiple_windows", true);
-    // Pages register and remove listeners with these commands. This desktop has no events for them, so the
-    // commands do nothing.
+    // With these commands, pages register and remove listeners for events. This desktop has no such events,
+    // so the commands do nothing.
     constant("app|register_listener", nullptr);
     constant("app|remove_listener", nullptr);
     add("deep-link|get_current", [this](const std::string& window, auto&) -> Task<Json> {

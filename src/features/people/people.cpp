@@ -49,8 +49,8 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
     if (told && *told)
         for (const auto& row : **told)
             if (auto ping = number_of(row, "connection_ping", -1); ping >= 0)
-                // Round a ping below 1 ms up to 1. A value between 0 and 1 would be taken for seconds, and 0
-                // would mean that the ping is unknown.
+                // Round a ping below 1 ms up to 1. Some servers send the ping in seconds, so the program
+                // takes a value between 0 and 1 for seconds. The value 0 would mean that the ping is unknown.
                 learn("connection_ping", std::to_string(ping > 0 ? std::max(std::llround(ping), 1LL) : 0));
     publish_session_state(*tab);
     co_return Result<>();

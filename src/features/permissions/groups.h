@@ -34,7 +34,7 @@ Request build_group_copy_request(GroupTarget target, std::int64_t source, const 
                                  std::int64_t type);
 Request build_group_permissions_copy_request(GroupTarget target, std::int64_t source, std::int64_t onto);
 Request build_group_rename_request(GroupTarget target, std::int64_t id, const std::string& name);
-// deletes the group even if it has members
+// This request deletes the group even if it still has members.
 Request build_group_delete_request(GroupTarget target, std::int64_t id);
 
 RecordList& session_groups(Session& session, GroupTarget target);

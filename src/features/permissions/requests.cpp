@@ -44,8 +44,8 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
             co_return Result<>();
         });
     }
-    // Set this to false even if the server has not answered. Otherwise each call of `get_permission_catalog`
-    // would request the list of permissions again.
+    // Set `is_saved_catalog` to false even if the server has not answered. Otherwise each call of
+    // `get_permission_catalog` would request the list of permissions again.
     state.is_saved_catalog = false;
     co_return rows ? Result<>() : std::unexpected(rows.error());
 }
@@ -218,7 +218,8 @@ Task<Json> list_group_clients(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     const Parameters params{{"sgid", std::to_string(group)}};
     auto rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {"names"}, {}});
-    // Some servers refuse this command if it has the option "names". Then retry without the option.
+    // Some servers refuse "servergroupclientlist" if it has the option "names". Then retry without the
+    // option.
     if (!rows) rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {}, {}});
     co_return collect_group_members(CO_TRY(std::move(rows)));
 }
@@ -323,7 +324,7 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
 }
 
 // After each change of a group, servers send a list of all groups. They do not say which group was deleted.
-// So if the list does not contain a known group, this function requests all groups again.
+// So if a group that the program knows is missing in the list, this function requests all groups again.
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     // gives the server time to send the whole list of groups
     co_await tab->registry.runtime.sleep_for(milliseconds(200));
@@ -339,8 +340,9 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to this request has also filled `listed_groups`, so clear it. On a slow line the answer
-    // arrives in several parts. The last part alone would look like a new list in which groups are missing.
+    // `listed_groups` collects each list of groups that the server sends, also the answer to this request. So
+    // clear it now. On a slow line the answer arrives in several parts, and the last part alone would look
+    // like a new list in which groups are missing.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)
@@ -410,9 +412,10 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // The window may already be open and show another group or person by now. Then it must show the
-         // requested one again. But a window ignores a route (its view and its parameters) that is the same
-         // as before. So each request adds a new number to the route.
+         // If the permissions window is already open, it must show the group or person of this request. But a
+         // window ignores a route (its view and its parameters) that is the same as the last one, even if the
+         // user has chosen another group in the window since then. So each request adds a new number to the
+         // route.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

@@ -24,8 +24,8 @@ struct PermissionTabState {
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
     // The ids of the groups that the server has listed so far, while its list is still arriving.
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;
-    // true while the program requests all groups again, because the server's list did not contain a known
-    // group
+    // true while the program requests all groups again, because a group that it knows was missing in the
+    // server's list
     std::map<GroupTarget, bool> asks_for_groups;
     // The name and icon of each group, as the pages know them. A comparison shows whether they have changed.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;

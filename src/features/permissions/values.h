@@ -20,8 +20,8 @@ inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 Result<std::int64_t> require_positive_int(const Json& payload, std::string_view key);
 // Reads the whole number at the beginning of a text, and ignores what follows it.
 std::optional<std::int64_t> parse_wire_int(std::string_view text);
-// Return the first of the properties `keys` that the row has. If this property is no number, `first_int`
-// returns nothing, and does not try the next one.
+// Both functions look for the properties `keys` in this order, and return the first one that the row has. If
+// this property is no number, `first_int` returns nothing, and does not try the next one.
 std::optional<std::int64_t> first_int(const PropertyMap& row, std::initializer_list<const char*> keys);
 const std::string* first_text(const PropertyMap& row, std::initializer_list<const char*> keys);
 
@@ -57,9 +57,9 @@ Request build_delete_permission_request(const PermissionChange& change);
 // stay, even if two of them are equal: an empty group has the same row as the group before it.
 std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 
-// Returns the permissions, sorted by name: [{"name", "value", "negated", "skip", "granted"?, "isSet"?}]. If a
-// permission has only a grant, "value" is 0. If it has a grant and somebody has set its value to 0, "isSet"
-// is true.
+// Returns the permissions, sorted by name: [{"name", "value", "negated", "skip", "granted"?, "isSet"?}].
+// "granted" is the value of the right to give the permission to others. If only this right is set, "value" is
+// 0. "isSet" is true if this right is set and the permission itself is set to 0.
 Json build_permission_values(const std::vector<PropertyMap>& rows);
 
 // Returns the members of a group: {"clientDatabaseId", "uniqueId"?, "nickname"?} for each row that names a

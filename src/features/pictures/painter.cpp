@@ -174,8 +174,8 @@ struct Painter::Process {
         request.size = file.size();
         QCryptographicHash hash(QCryptographicHash::Sha1);
         hash.addData({file.data(), qsizetype(file.size())});
-        // The key consists of the file's hash and the time limit. If the file has failed with this time
-        // limit, do not try again. With more time the same file may succeed.
+        // `failed` has the hash of each file that could not be decoded, together with the time limit. If this
+        // file has already failed with the same time limit, do not try again. With more time it may succeed.
         const QByteArray key = hash.result() + char(request.seconds);
         if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
         auto pipe = begin();

@@ -75,8 +75,8 @@ std::int64_t pixels_of_ico(std::string_view ico) {
 }
 
 struct Gif {
-    // A page reserves memory for this number of pixels. It is the size of the area that contains the GIF's
-    // canvas and all its frames.
+    // The size of the area that contains the GIF's canvas and all its frames, in pixels. A page reserves
+    // memory for so many pixels.
     std::int64_t pixels = 0;
     int frames = 0;
 };
@@ -119,8 +119,8 @@ std::string part_of_picture(int kind, std::string_view part) {
     using namespace std::string_view_literals;
     auto content = part.substr(std::min<std::size_t>(2, part.size()));
     if (kind == app0 && content.starts_with("JFIF\0"sv)) {
-        // Keep only the beginning of the segment. The rest may be a thumbnail, and it may show parts of the
-        // photo that the user has cropped.
+        // Keep only the beginning of this segment. After it there may be a thumbnail, which may still show
+        // parts of the photo that the user has cut off.
         std::string head(content.substr(0, 12));
         head.resize(14);
         return "\0\x10"s + head;

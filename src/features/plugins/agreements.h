@@ -28,8 +28,9 @@ Result<> decide_on_number_pad(const fs::path& data_dir, const std::string& id, b
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id);
 
-// The id of the catalog offer from which the plugin was installed; "" = it does not come from the catalog.
-// `archive` has HTTP headers of the download, which later show whether there is a newer archive.
+// `plugin_origin` returns the id of the catalog offer from which the plugin was installed, or "" if the
+// plugin does not come from the catalog. `archive` has HTTP headers of the download, which later show whether
+// there is a newer archive.
 std::string plugin_origin(const fs::path& data_dir, const std::string& id);
 Json installed_archive(const fs::path& data_dir, const std::string& catalog_id);
 Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id,

@@ -43,9 +43,8 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // Returns the error with a code, because plugins expect one and `error` has only a text. If the program
-    // may not access the path `touched`, this is the system's code for that, like "EACCES". Otherwise it is
-    // "EIO".
+    // Adds a code to `error`, which has only a text, because plugins expect a code. If the system does not
+    // let the program access the path `touched`, the code says why, like "EACCES". Otherwise it is "EIO".
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }

@@ -37,7 +37,7 @@ class PluginHost {
         // here. The plugin's permission for the call has already been checked.
         std::function<Task<Json>(std::string key, std::string op, Json arguments)> call;
         // Called when the program has lost the connection to the plugin's page: the page has crashed, or the
-        // plugin's script has caused this.
+        // plugin's script has broken the connection.
         std::function<void(std::string key)> lost;
         // Called when the plugin's script has thrown an error that it did not catch.
         std::function<void(std::string key, std::string mistake)> mistaken;

@@ -42,9 +42,9 @@ struct PreparedPlugin {
     std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" if the user has picked a file
     Json archive = nullptr;       // HTTP headers of the download, to recognise a newer archive later
-    // Which installed plugin the new one may replace. nullopt = any plugin, and the user is not asked. "" =
-    // none, so the user is asked first. An id = only this plugin, because the user has agreed. An update from
-    // the same entry of the catalog never needs the user's agreement.
+    // Which installed plugin the new one may replace without a question: any (nullopt), none (""), or only
+    // the plugin with this id, because the user has agreed to that. An update from the same entry of the
+    // catalog never needs the user's agreement.
     std::optional<std::string> replaces = {};
 };
 

@@ -135,8 +135,8 @@ Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manife
 }
 
 bool read_plugin_switch(const fs::path& folder) {
-    // If "state.json" begins with a byte order mark, it was not written by this program, which never writes
-    // one. Then the plugin counts as switched off.
+    // This program never writes a byte order mark. So if "state.json" begins with one, the file is not from
+    // this program, and the plugin counts as switched off.
     auto text = read_file(folder / "state.json");
     if (!text || text->starts_with("\xef\xbb\xbf")) return false;
     const Json state = parse_json(*text).value_or(Json());
@@ -148,7 +148,8 @@ bool read_plugin_switch(const fs::path& folder) {
 }
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
-    // To switch a plugin off, it is enough to delete "state.json" if the file cannot be written.
+    // A plugin without "state.json" is switched off. So if the file cannot be written, delete it to switch
+    // the plugin off.
     auto write = enabled ? write_file : write_or_remove;
     auto written = write(folder / "state.json", json_text({{"enabled", enabled}}, true));
     if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});

@@ -351,7 +351,7 @@ Task<> Plugins::watch(Pointer plugin) {
 Task<> Plugins::end_for_full_disk(Pointer plugin) {
     set_stage(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // a lock: no plugin can start until `turn` ends
-    co_await needs.desktop.window_labels();            // its answer comes after the windows have closed
+    co_await needs.desktop.window_labels();            // waits until the windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         delete_browser_data(folders);
         return {};

@@ -125,16 +125,16 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
 bool asks_for_plugin(std::string_view accelerator) {
     auto text = plugin_hotkey(accelerator);
     auto hotkey = text ? parse_hotkey(*text) : std::nullopt;
-    // A shortcut with F4 or Tab does not prove that the user means the plugin. Users also press these keys to
-    // close a window (Alt+F4) or to leave it (Alt+Tab).
+    // Shortcuts with F4 or Tab may not be meant for the plugin: users also press these keys to close a window
+    // (Alt+F4) or to leave it (Alt+Tab).
     auto leads_away = [](KeyCode code) { return code == 0x73 || code == 0x09; };
     if (!hotkey || has_key(*hotkey, leads_away)) return false;
     auto is_enough = [](KeyCode code) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
-    // An ordinary key only counts together with Meta or with Ctrl+Alt. Other combinations do not prove that
-    // the user means the plugin: users press Ctrl or Alt with many keys while they write, and change the
-    // keyboard layout with Meta and the space bar.
+    // A shortcut with an ordinary key is surely meant for the plugin only if it also has Meta or Ctrl+Alt:
+    // users press Ctrl or Alt with many keys while they write. The space bar does not count as an ordinary
+    // key, because Meta and the space bar change the keyboard layout.
     auto is_key = [](KeyCode code) {
         return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code) && code != 0x20;
     };

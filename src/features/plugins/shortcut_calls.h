@@ -18,8 +18,8 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
 // Fails for mouse buttons, because a click is meant for what lies under the pointer.
 Result<std::string> plugin_hotkey(std::string_view accelerator);
 
-// Whether a user who presses these keys surely means the plugin. Returns false for keys that the user also
-// presses to write, or to close the plugin's windows.
+// Whether a user who presses this shortcut surely wants the plugin to react. Returns false for keys that the
+// user also presses to write, or to close the plugin's windows.
 bool asks_for_plugin(std::string_view accelerator);
 
 }  // namespace kq

@@ -75,9 +75,9 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     co_return co_await choose_whisper(voice, std::move(call), std::move(target));
 }
 
-// Removes the people that the plugin has chosen for the next whisper. If the user is whispering, only the
-// chosen people hear it until the user releases the key. Otherwise everybody would hear words that are meant
-// for a few.
+// Removes the people that the plugin has chosen for the next whisper. A whisper that has already begun does
+// not change: it still reaches only the people chosen for it, until the user releases the key. Otherwise
+// everybody would hear words that are meant for a few.
 Task<Json> clear_whisper(Voice& voice, PluginCall call) {
     co_return co_await choose_whisper(voice, std::move(call), nullptr);
 }

@@ -37,10 +37,10 @@ struct OwnWindows {
     RateLimit work{most_work, seconds(1)};
     RateLimit openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user has recently closed windows
-    // After the user has closed several windows of the plugin, each press of the plugin's shortcut allows
-    // only one new window. `answer` is the number of the window that was allowed last, and `answered` is the
-    // value that `RunningPlugin::wanted_until` had then. Each press changes `wanted_until`. So if it differs
-    // from `answered`, the user has pressed the shortcut again, and another window may open.
+    // After the user has closed several windows of the plugin, the plugin may open only one new window for
+    // each press of its shortcut. `answer` is the number of the window that was allowed last, and `answered`
+    // is the value that `RunningPlugin::wanted_until` had then. Each press changes `wanted_until`. So if the
+    // two times differ, the user has pressed the shortcut again, and another window may open.
     Time answered{};
     Number answer = 0;
 };

@@ -189,8 +189,8 @@ void keep_pokes_on_top(Windows& windows) {
         windows.desktop.change_window(poke_window, {.always_on_top = true});
 }
 
-// Draws the user's attention to a new poke: the poke window flashes if it is visible, otherwise the main
-// window. A poke window that the user has closed still exists, but it is hidden.
+// Draws the user's attention to a new poke. If the poke window is visible, it flashes. If it is hidden,
+// because the user has closed it, the main window flashes instead.
 Task<> ask_for_attention(Windows& windows) {
     keep_pokes_on_top(windows);
     auto pokes = co_await windows.desktop.window_state(poke_window);

@@ -15,9 +15,9 @@
 namespace kq {
 namespace {
 
-// Sets "hasPrivateKey" to true when a page gets a single identity instead of the list. The page wants to use
-// this identity, so this function does not check whether the private key exists. If the key is missing, the
-// user gets an error when they connect to a server.
+// Prepares a single identity for a page that wants to use it: sets "hasPrivateKey" to true, without checking
+// whether the private key exists. If the key is missing, the user gets an error when they connect to a
+// server.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;

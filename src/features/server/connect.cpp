@@ -45,7 +45,8 @@ std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string&
 // passwords again.
 class RememberedRequests {
   public:
-    // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
+    // A lock: tabs open one at a time, in the order of the requests, because the tab that opens last gets the
+    // microphone.
     Semaphore opening{1};
 
     // Stores the request that has opened a tab. The request is kept for a while after the tab is closed,
@@ -101,8 +102,8 @@ class RememberedRequests {
 
   private:
     // Returns the request that opened the tab, but with the user's present nickname and server password. If
-    // the user has changed their nickname since then, "cameAs" has the old one. The favourite for this tab
-    // may still contain the old nickname, and pages find the favourite by it.
+    // the user has changed their nickname since then, the member "cameAs" has the old one. Pages find the
+    // tab's favourite by the nickname, and the favourite may still contain the old one.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;

@@ -179,7 +179,7 @@ void add_fallbacks(SoundFiles& files, const fs::path& folder) {
 std::set<std::string_view> sound_event_names() {
     std::set<std::string_view> names;
     for (auto& [key, name] : event_keys)
-        // "user.moved" is not a real event, but its sound is used for other events
+        // leave out "user.moved": it is not a real event, only its sound is used for other events
         if (name != "user.moved") names.insert(name);
     return names;
 }

@@ -17,8 +17,8 @@ class Positions {
     explicit Positions(const Json& file);  // null = no places are stored
 
     void clear_clients();  // call it after a new login, which changes all client numbers
-    // Handles a page's request about the places. Returns true if the caller has to store the result of `file`
-    // again, because it has changed.
+    // Handles a page's request about the places. Returns true if the stored file is outdated: then the caller
+    // has to store what the function `file` returns now.
     bool change(const Json& request, const std::string& connection_id);
 
     const Json& state() const { return current; }  // for the pages

@@ -22,11 +22,11 @@ Pose read_pose(const Json& pose);
 // a factor for the speaker's voice: 1 = unchanged
 double loudness(const Pose& listener, const Pose& speaker);
 
-// A plugin can tell where the user and other people are in a scene, for example in a game. Then near people
-// are louder than distant ones. People without a place are silent if they are on the server that hears the
-// user. A plugin switches all this on when it calls `lead`. It is switched off when a plugin calls `leave`,
-// or when the last plugin that has called `lead` ends. All plugins share one scene. The places from a plugin
-// disappear when it ends.
+// Plugins can tell where the user and other people are in a scene, for example in a game. Then near people
+// are louder than distant ones. On the server that `server_of_scene` returns, people without a place are
+// silent. The scene changes the sound only after a plugin has called `lead`, and until a plugin calls `leave`
+// or the last plugin that has called `lead` ends. All plugins share one scene. When a plugin ends, the places
+// that it has set disappear.
 class Scene {
   public:
     // `changed` is called whenever the result of `state` may have changed.
@@ -44,8 +44,8 @@ class Scene {
 
     bool is_led() const { return !leaders.all().empty(); }
     // Returns the server whose people are in the scene. This is the server that hears the user's microphone.
-    // If no server hears the user, it is the active tab's server. But if plugins have placed nobody there, it
-    // is another server on which they have placed people, if there is one.
+    // If no server hears the user, it is the active tab's server, or, if plugins have placed people only on
+    // other servers, one of those.
     std::shared_ptr<Tab> server_of_scene() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages

@@ -134,7 +134,7 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
                                    {packed.number, begins.in.number, reason.in.number}));
     begins.in.close();
     reason.in.close();
-    if (read_all(begins.out, 1).empty()) {             // no byte = the installation has not begun
+    if (read_all(begins.out, 1).empty()) {             // the helper has not printed "begin": it has failed
         constexpr int dismissed = 126, refused = 127;  // exit codes of pkexec
         auto words = read_all(reason.out);
         int status = 0;

@@ -32,7 +32,7 @@ void SoundKeys::click(const std::string& action, const std::string& window, std:
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {
     left.erase(action);
     if (auto known = pressed.extract(action)) time = std::min(time, known.mapped());
-    // A key that mutes always works, even if the page reports it late or the clock is wrong.
+    // If the key mutes, always mute, even if the page has reported the key late or the clock is wrong.
     if (would_mute(action)) return apply(action, true);
     const auto now = unix_milliseconds();
     // `ignore_opening_until` can only be in the future if the computer's clock was set back after this time
@@ -41,7 +41,7 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     if (silent_page == window || time <= ignore_opening_until) return;
     // The longest time (in ms) between a key press and the page's report of it. If the report comes later,
     // the key press does not open the microphone: the user no longer expects that, and has probably pressed
-    // the key again. From then on, the other keys that were pressed before this report can only mute, too.
+    // the key again. If other keys were pressed before this late report, they can only mute, too.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         ignore_opening_until = now;

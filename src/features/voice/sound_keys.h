@@ -18,16 +18,16 @@ class SoundKeys {
   public:
     explicit SoundKeys(TabRegistry& tabs) : tabs(tabs) {}
 
-    // Asks the page in a window for an answer, and calls `answered` when the answer arrives. While one of our
-    // own pages has not answered yet, it counts as hung sooner than usual.
+    // Asks the page in a window for an answer, and calls `answered` when the answer arrives. If one of our
+    // own pages hangs and does not answer, the program detects this sooner than usual.
     std::function<void(const std::string& window, std::function<void()> answered)> ask_page =
         [](auto&, auto answered) { answered(); };
 
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
-    // Like `press`, but for a mouse click. Shortly before, the user may have pressed the key for the same
-    // action, and the page may not have handled that key yet. This function forgets the time of that key
-    // press. Otherwise `press` would use it as the time of the click.
+    // Like `press`, but for a mouse click. The user may have pressed the key for the same action shortly
+    // before, and the page may not have handled that key yet. Then `press` would use the time of the key
+    // press instead of the time of the click. So this function forgets the key press first.
     void click(const std::string& action, const std::string& window, std::int64_t time);
     // Call this for a key that none of our pages has received. If the key mutes, this function mutes at once
     // and returns true. If the key turns the microphone or the sound on, this function does nothing and

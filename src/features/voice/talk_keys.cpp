@@ -234,7 +234,8 @@ void TalkKeys::follow_keys() {
 
     auto before = std::move(pressed_actions);
     pressed_actions.clear();
-    // The actions are called last, because an action may change which keys are watched.
+    // Collect the actions first and call them after the loop, because an action may change which keys are
+    // watched.
     std::vector<std::function<void()>> done;
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) {

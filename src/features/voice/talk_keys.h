@@ -91,13 +91,13 @@ class TalkKeys {
     void follow_keys();
     // mutes if the program cannot see whether a whisper key is still held
     void mute_if_whisper_key_is_lost();
-    // If the user already held some of these keys when the program began to watch them, ignores the hotkeys
-    // with these keys until the user presses them again.
+    // Call this when the program begins to watch `keys`. If the user already holds some of them, the hotkeys
+    // with these keys do nothing until the user has released them and pressed them again.
     void ignore_held_actions(const std::set<KeyCode>& keys);
     // what the focused page has last reported about its focus; null = nothing yet
     const Focus* focus_in_front() const;
     bool is_own_page_in_front() const;
-    bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
+    bool is_down(const Binding& binding) const;  // whether the keyboard or a page reports it as pressed
     bool is_down_on_desktop(const Binding& binding) const;
     bool is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const;
     bool counts_as_pressed(const Binding& binding);
@@ -114,8 +114,8 @@ class TalkKeys {
     ValuesByOwner<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
-    // `watched`: all keys that the keyboard watches. `fresh`: new keys in `watched`, until the keyboard has
-    // reported for the first time whether they are pressed.
+    // `watched` has all keys that the program watches. `fresh` has the new ones among them: the keyboard has
+    // not reported yet whether they are pressed.
     std::set<KeyCode> watched, fresh;
     std::uint64_t watches = 0;
     struct HeldKeys {

@@ -103,8 +103,8 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         });
     keys.changed = whispers.changed = [this] { show_state(); };
     keys.close_microphone = [this] {
-        // With push-to-talk, nobody hears the user unless they hold the key. So if the key is not held, the
-        // microphone need not be muted.
+        // With push-to-talk, nobody hears the user unless they hold the key. So the microphone is only muted
+        // if push-to-talk is off or its key is held.
         if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
     };
     add_sound_requests(router, *this);
@@ -187,8 +187,8 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // A muted microphone may open by itself later: when the user turns the sound on again, or is no longer
-    // away. Such a microphone counts as open here, so that it is muted for these cases, too.
+    // A muted microphone also counts as open here if it would open by itself later: when the user turns the
+    // sound on again, or is no longer away. Then it is muted for these cases, too.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
         const auto now =

@@ -172,8 +172,9 @@ const methods = {
   },
 };
 
-// Finds the missing module after a failed import. The browser's error names only the entry script, not the
-// script with the import. For a missing package it only explains how the paths of imports must begin.
+// After a failed import, finds the module that is missing and the script that imports it. The browser's error
+// names only the plugin's entry script. If a package is missing, the error only explains how the paths of
+// imports must begin.
 async function missingImport(address, importer = '', seen = new Set()) {
   const nameOf = (script) => script.slice(script.indexOf('/plugin/') + 1);
   const cannotFind = (name, by) =>

@@ -84,7 +84,7 @@ export class BrowserWindow extends EventEmitter {
       if (error.code !== 'ERR_CONNECTION_REFUSED') {
         Object.assign(this, { address: before, opened: wasOpen, loading: false });
         this.webContents.emit('did-stop-loading');
-      } // with ERR_CONNECTION_REFUSED the window is open all the same, and its page shows the error
+      } // if the server refuses the connection, the window still opens and shows the error
       throw error;
     }
   }

@@ -225,7 +225,7 @@ class ReadStream extends EventEmitter {
     Object.assign(this, {
       path: pathOf(path),
       encoding: encodingOf(options),
-      // `end` is the position of the last byte
+      // `end` is the position of the last byte that is read
       part: { start: options?.start ?? 0, end: options?.end ?? Infinity },
       readable: true,
       hasFlowed: false,
