@@ -36,7 +36,8 @@
 #include "platform/keyboard.h"
 #include "platform/secrets.h"
 
-extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
+// the frontend's files, which are built into the program; see cmake/Frontend.cmake
+extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];
 
 using namespace kq;
 

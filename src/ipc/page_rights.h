@@ -62,8 +62,8 @@ struct PageWorld {
     // its window is ours. Empty = our own icon.
     std::string icon;
     std::string script;  // runs before the scripts of each page, but not in frames
-    // Returns the answer when a page from `origin` calls JavaScript's `prompt()`. Runs on the main thread,
-    // and all pages wait until it has finished.
+    // Called when a page from `origin` calls JavaScript's `prompt()`. The returned text is the result of
+    // `prompt()`. Runs on the main thread, and all pages wait until it has finished.
     std::function<std::string(const std::string& question)> answer_prompt;
     bool logs = false;  // write the console messages to the log; those of our own pages are always written
     // Receives the pages' console messages: those of their scripts, and the browser's own messages about

@@ -15,7 +15,7 @@ struct PaintRequest {
 
 inline constexpr const char* length_units[] = {"%", "px", "em", "ex", "in", "cm", "mm", "pt", "pc", "ch"};
 struct DrawingSize {
-    double width = 0, height = 0;  // as written in the SVG file; their units are in the next line
+    double width = 0, height = 0;  // as written in the SVG file, in the units `width_unit` and `height_unit`
     std::int32_t width_unit = 0, height_unit = 0;
     double across = 0, down = 0;  // the same width and height in pixels
 };

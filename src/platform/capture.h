@@ -51,7 +51,8 @@ enum class CaptureEnd { source_closed, failed };
 // Callbacks on the capture's thread. They must not destroy the capture, because its destructor waits for this
 // thread.
 struct CaptureEvents {
-    // The pixels are valid only during the call. The time is when they were visible on the screen.
+    // Called with each new picture, and with the time when it was visible on the screen. The pixels are valid
+    // only during the call.
     std::function<void(Pixels, std::chrono::steady_clock::time_point)> frame;
     // called when a window is minimised or restored; a minimised window keeps its last picture
     std::function<void(bool hidden)> hidden;

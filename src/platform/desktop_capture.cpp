@@ -59,8 +59,8 @@ class PortalRequest {
         sd_bus* opened = nullptr;
         if (sd_bus_open_user(&opened) < 0) return fail(unsupported);
         choice.bus.reset(opened);
-        // With this registration, newer portals can show the program's name to the user. Older ones return an
-        // error, which can be ignored.
+        // Register with the desktop's portal, so that it can show the program's name to the user. Older
+        // portals return an error, which can be ignored.
         sd_bus_call_method(opened, portal, object, "org.freedesktop.host.portal.Registry", "Register",
                            nullptr, nullptr, "sa{sv}", program_identifier, 0);
         std::uint32_t pointer_modes = 0;
@@ -379,7 +379,8 @@ class DesktopCapture : public Capture {
     std::thread thread;
 };
 
-// The desktop shows its own list of sources. The program learns only what the user has chosen.
+// For desktops that ask the user themselves which screen or window to share. The program gets no list of
+// them, and learns only what the user has chosen.
 class DesktopCaptureSystem : public CaptureSystem {
     std::vector<CaptureSource> sources(const Shrink&) override {
         return {{{CaptureTarget::screen, 0}, lookup_translation("capture.screenOrWindow"), {}, {}}};

@@ -25,7 +25,7 @@ std::string exec_argument(std::string text) {
 
 Result<> write_if_changed(const fs::path& file, const std::string& content) {
     if (auto old = read_file(file); old && *old == content) return {};
-    std::error_code ignored;  // if there is no folder, `write_file` reports the error
+    std::error_code ignored;  // ignored, because `write_file` fails if the folder is missing
     fs::create_directories(file.parent_path(), ignored);
     return write_file(file, content);
 }

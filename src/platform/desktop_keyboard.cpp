@@ -277,11 +277,11 @@ class DesktopKeyboard : public Keyboard {
                                  on<&DesktopKeyboard::log_refusal>, this, "su", name.c_str(), 0);
     }
 
-    // Makes all pressed keys count as released. Call this when the desktop will not report their release.
-    // If one of them is a whisper key, the user may still hold it and speak. If the program only ended the
-    // whisper, the whole channel would hear the rest of it. So the microphone must be muted. The program does
-    // that if all shortcuts lose their keys during a whisper. To cause that, this function first reports that
-    // no shortcut has any keys, and then reports the real keys again.
+    // Makes all pressed keys count as released. Call this when the desktop will not report their release. If
+    // one of them is a whisper key, the user may still hold it and speak. The whole channel must not hear the
+    // rest of the whisper, so the microphone must be muted. The program mutes it if all shortcuts lose their
+    // keys during a whisper. So this function first reports that no shortcut has any keys, and then reports
+    // the real keys again.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;

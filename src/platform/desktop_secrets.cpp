@@ -56,7 +56,8 @@ class Secrets {
         sd_bus_message_close_container(made);
         sd_bus_message_append(made, "b", 1);
         auto item = read_path(TRY(send(made)));
-        // "/" means that the desktop wants to ask the user in a dialog first.
+        // If the desktop wants to ask the user in a dialog first, it returns the path "/", and no secret is
+        // stored.
         return item == "/" ? fail("the desktop's secrets are locked") : Result<>();
     }
 

@@ -13,7 +13,8 @@
 namespace kq {
 
 // A key or mouse button, as a virtual-key code: 0x41 is A, 0x70 is F1, 0x05 is the first extra mouse button.
-// A key without such a code is identified by a character that it types: character_key + U+00E4.
+// Some keys have no such code. Their `KeyCode` is `character_key` plus the Unicode number of a character that
+// the key types, for example character_key + 0xE4 for "ä".
 using KeyCode = std::uint32_t;
 constexpr KeyCode character_key = 0x10000;
 
@@ -71,6 +72,6 @@ class Keyboard {
 // Creates the keyboard for the user's desktop. On Wayland, programs cannot watch keys. There the keyboard
 // never reports a pressed key, but the desktop may offer shortcuts.
 std::unique_ptr<Keyboard> make_keyboard();
-std::unique_ptr<Keyboard> make_desktop_keyboard();  // offers shortcuts only
+std::unique_ptr<Keyboard> make_desktop_keyboard();  // cannot watch keys, but the desktop may offer shortcuts
 
 }  // namespace kq

@@ -12,7 +12,7 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t sample_rate = 48000;  // the sound server converts other rates, better than we would
-// if a buffer has this size, the sound server chooses the real size
+// in place of a buffer's size: the sound server chooses the size
 constexpr auto any = std::uint32_t(-1);
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
@@ -24,8 +24,9 @@ constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 // word begins.
 // `smallest_buffer` also determines how often the sound server passes sound to the device: every 512 samples
 // (11 ms). With a smaller buffer, every program with sound would have to wake up more often, and whenever one
-// of them is late, a piece of a word is lost. PipeWire calculates this time as (buffer - 2 * portion) / 2,
-// here (32 - 2 * 5) / 2 = 11 ms, and rounds it down to a power of two in samples.
+// of them is late, a piece of a word is lost. PipeWire calculates these 11 ms as (smallest_buffer - 2 *
+// portion) / 2, and rounds them down to a power of two in samples. `portion` is how much sound the server
+// requests at a time.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
@@ -512,7 +513,8 @@ class PulseAudio : public AudioSystem {
         return result;
     }
 
-    // Reports only real changes, because the server also sends an event for each step of a volume.
+    // Calls `devices_changed` if the devices have really changed. The server also sends an event for each
+    // step of a volume, and such events are ignored.
     void tell_changes() {
         auto now = described();
         if (std::exchange(told, now) != now && devices_changed) devices_changed();

@@ -27,7 +27,7 @@ class SoundSurplus {
     void begin_again() { *this = SoundSurplus(turns_a_second); }
 
   private:
-    static constexpr std::size_t always_left = 2 * 480;  // 10 ms
+    static constexpr std::size_t always_left = 2 * 480;  // this much sound always stays in the buffer: 10 ms
 
     int turns_a_second;
     int turns = 0, turns_to_look_at = turns_a_second / 2;

@@ -94,8 +94,8 @@ class WindowPicture {
     }
 
   private:
-    // Some programs draw a shadow around their content, but inside their window. They do not draw it while
-    // they fill the screen.
+    // Reads how wide the window's shadow is on each side. Some programs draw a shadow around their content,
+    // but inside their window. They do not draw it while they fill the screen.
     void read_shadow() {
         std::ranges::fill(shadow, 0u);
         auto reply = ask_property(connection, client, frame_extents, 4).answer();
@@ -454,7 +454,8 @@ class WindowList {
         auto managed = property(screen.root(), "_NET_CLIENT_LIST_STACKING", longest_list);
         auto list = items<xcb_window_t>(managed.get());
         std::vector<xcb_window_t> windows(list.begin(), list.end());
-        if (windows.empty()) {  // without a window manager, the list is empty
+        // without a window manager the list is empty, so ask the X server for all windows
+        if (windows.empty()) {
             auto tree =
                 owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, screen.root()), nullptr));
             if (tree)

@@ -114,7 +114,8 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
             if (auto found = find(column + shift, column + shift + 1); !found.empty()) return found;
     }
     auto found = find(4, table.columns);
-    // In most layouts, F13 to F24 have other symbols. But their key codes are the same on all keyboards.
+    // In most layouts, F13 to F24 cannot be found by their symbols, because they have other symbols there.
+    // But their key codes are the same on all keyboards, so use these.
     if (found.empty() && code >= 0x7c && code <= 0x87) return {191 + code - 0x7c};
     return found;
 }
@@ -353,7 +354,8 @@ class NoKeyboard : public Keyboard {
 
 std::unique_ptr<Keyboard> make_keyboard() {
     // On Wayland the X server receives keys only while a window that uses X has the focus. It would miss the
-    // release of a push-to-talk key, and the microphone would stay open.
+    // release of a push-to-talk key, and the microphone would stay open. So use the desktop's shortcuts
+    // there, and not the X server.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland) {
         log_info("[hotkeys] Wayland shows keys only to the window in front");
         return make_desktop_keyboard();

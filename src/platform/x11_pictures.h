@@ -41,7 +41,7 @@ class X11Pictures {
     // The mouse pointer above an area of the screen.
     struct Pointer {
         bool is_there = false;
-        int x = 0, y = 0;  // distance from the area's corner
+        int x = 0, y = 0;  // position of the pointer's picture, from the area's upper left corner
         std::uint32_t shape = 0;
         bool operator==(const Pointer&) const = default;
     };

@@ -17,13 +17,13 @@ constexpr std::pair<char, char> escapes[] = {
     {'\t', 't'},  {'\n', 'n'}, {'\v', 'v'}, {'\f', 'f'}, {'\r', 'r'},
 };
 
-// If a command is about several people, only its first entry contains these properties. They apply to all
-// entries.
+// Properties that only the first entry of a command contains, although they apply to all entries. This is so
+// if the command is about several people.
 constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid",  "reasonmsg",
                                           "invokerid", "invokername", "invokeruid"};
 
-// Real servers never send this many entries. The limit protects against a hostile text that contains only
-// separators.
+// The largest number of entries in a command. Real servers never send this many. The limit protects against a
+// hostile text that contains only separators.
 constexpr std::size_t max_entries = 100'000;
 // The limits for one entry of a command. Real entries have only some dozens of properties.
 constexpr std::size_t max_properties = 1'000, longest_name = 256;
@@ -69,7 +69,8 @@ class EntryReader {
     }
 
     std::vector<std::pair<std::string_view, std::string_view>> words;  // names and values of this entry
-    std::vector<std::string_view> names;  // the names for which `order` was calculated
+    // the names that were sorted last; `order` contains their indexes in sorted order
+    std::vector<std::string_view> names;
     std::vector<std::size_t> order;
 };
 
@@ -101,7 +102,8 @@ std::vector<Command> parse_commands(std::string_view text) {
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
-    // The return code of the request, which is copied into all entries of the answer.
+    // The first entry of an answer contains the return code of the request. It is copied into all entries of
+    // the answer.
     std::string code;
     if (auto found = commands[0].params.find("return_code"); found != commands[0].params.end())
         code = found->second;

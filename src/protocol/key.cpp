@@ -12,8 +12,8 @@
 namespace kq {
 namespace {
 
-// Other kinds of keys can contain numbers of any size. This limit refuses keys with which a calculation would
-// take hours.
+// The longest text that is read as a key. The text may contain a key of another kind, with numbers of any
+// size. Without this limit, a calculation with such a key could take hours.
 constexpr std::size_t longest_text = 4000;
 
 const Botan::EC_Group& group() {

@@ -12,7 +12,8 @@ namespace {
 
 constexpr std::size_t secret_size = 32;
 
-// Derives two secrets from a new secret and the handshake's chaining key, which depends on all earlier steps.
+// Derives two new secrets from `secret` and `chain`. `chain` is the handshake's chaining key, which depends
+// on all earlier steps.
 std::pair<std::string, std::string> derive(std::string_view chain, std::string_view secret) {
     auto both =
         Botan::KDF::create_or_throw("HKDF(SHA-256)")

@@ -24,7 +24,9 @@ constexpr std::size_t tag_size = 16;
 constexpr std::size_t max_payload_size = max_packet_size - header_size - tag_size;
 
 enum class PacketType : std::uint8_t {
-    hello = 0,  // the first four packets of a connection; these and "introduce" are not encrypted
+    // `hello`, `puzzle`, `open` and `accept` are the first packets of a connection. They and `introduce` are
+    // not encrypted.
+    hello = 0,
     puzzle = 1,
     open = 2,
     accept = 3,
@@ -85,7 +87,7 @@ class Opener {
     std::optional<Packet> open(std::string_view packet);  // nullopt = fake, damaged or repeated
 
     std::uint64_t highest_id = 0;
-    std::uint64_t opened = 0;  // number of packets so far
+    std::uint64_t opened = 0;  // how many packets were decrypted so far
 
   private:
     static constexpr std::uint64_t window = 4096;  // packets that are older than this are dropped

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t memory = 7 << 10;  // KiB
+constexpr std::size_t memory = 7 << 10;  // how much memory it takes to derive a key from a password, in KiB
 constexpr std::size_t passes = 5;
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace kq {
 // find a number takes about 2^level attempts, but to check it only one.
 class WorkMeter {
   public:
-    explicit WorkMeter(std::string_view subject);  // fastest with at most 47 bytes
+    explicit WorkMeter(std::string_view subject);  // fastest if `subject` has at most 47 bytes
     ~WorkMeter();
     int level(std::uint64_t number);
 

@@ -32,7 +32,7 @@ struct Service {
     Line sending;
 };
 
-// While this object exists, one connection and the memory for the body of its request are counted. The
+// Counts one connection, and the memory for the body of its request, as long as this object exists. The
 // program limits the number of connections, and the memory for all bodies together.
 struct Share {
     Share(std::shared_ptr<Service> service_, TcpStream& stream)

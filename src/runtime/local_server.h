@@ -47,7 +47,7 @@ class LocalServer {
     LocalServer(TcpListener listener, std::optional<TcpListener> second)
         : listener(std::move(listener)), second(std::move(second)) {}
     TcpListener listener;
-    std::optional<TcpListener> second;  // nullopt if the system has no IPv6
+    std::optional<TcpListener> second;  // listens on ::1; nullopt if the system has no IPv6
 };
 
 }  // namespace kq

@@ -23,7 +23,7 @@ struct Runtime::State {
     explicit State(Timing timing)
         : simulated(timing == Timing::simulated),
           simulated_now(
-              // tests always begin at the start of a second
+              // simulated time, which tests use, begins at the start of a second
               std::chrono::ceil<std::chrono::seconds>(Clock::now())),
           alarm(io) {}
 

@@ -21,8 +21,8 @@ class Saver {
         return save();
     }
 
-    // `save(version)` in two steps: `take` remembers a new version, and `save()` stores the newest version
-    // that was remembered.
+    // These two functions together do the same as `save(version)`: `take` remembers a new version, and
+    // `save()` stores the newest version that was remembered.
     void take(T version) {
         newest = std::move(version);
         ++number;

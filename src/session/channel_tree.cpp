@@ -302,7 +302,7 @@ struct ChannelTree::State {
         }
     }
 
-    // Each of these functions updates a node and returns whether the node has changed.
+    // Each of the following functions updates one node of the tree, and returns whether the node has changed.
 
     bool show_channel(const Session& session, Channel& channel) {
         using namespace channel_flag;

@@ -24,7 +24,8 @@ std::string channel_log_label(const Session& session, std::int64_t cid) {
                               {{"channel", channel_in_log(session, cid)}});
 }
 
-// Returns the reason as " (reason)", or "" if there is none. Lines in the log end with it.
+// Returns the reason for an event, for the end of its line in the event log: " (reason)", or "" if the
+// notification contains none.
 std::string reason_message(const PropertyMap& notification) {
     auto text = prop_text(notification, "reasonmsg");
     auto reason = trim(text);

@@ -36,8 +36,8 @@ void mute_all_tabs(TabRegistry& registry) {
         session.microphone_taken_by.clear();
         if (!shut_microphone(session)) continue;
         if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
-        // Send the new mute state of the other tabs to the pages now. `finish_change` does that for the
-        // active tab, when all changes are made.
+        // If this tab is not the active one, send its new mute state to the pages now. For the active tab,
+        // `finish_change` does that when all changes are made.
         if (registry.active != session.id) publish_tab_state(*tab);
     }
 }

@@ -29,7 +29,8 @@ bool is_away(const TabRegistry& registry);  // whether the user is away on the a
 // back.
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
-void keep_microphone(const Tab& taker);  // the tab from which `taker` has taken the microphone stays muted
+// `taker` does not give the microphone back: the tab from which it has taken it stays muted
+void keep_microphone(const Tab& taker);
 // Call this if a tab was closed and opened again while the user talks on another tab. `tab` is the reopened
 // tab. `taken_by` is the tab that had taken the microphone from the closed tab. When `taken_by` gives the
 // microphone back, `tab` gets it.

@@ -6,8 +6,10 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_properties = 256;   // in one record; real servers send some dozens
-constexpr std::int64_t most_bytes = 64 << 20;  // in one list: enough for 20,000 people
+// how many properties a record can have; real servers send some dozens
+constexpr std::size_t most_properties = 256;
+// the largest size of a list in bytes: enough for 20,000 people
+constexpr std::int64_t most_bytes = 64 << 20;
 
 // Returns the approximate memory of a property in bytes.
 std::int64_t cost(const PropertyMap::value_type& property) {

@@ -33,8 +33,9 @@ class RecordList {
     RecordList(const RecordList&) = delete;
 
     const PropertyMap* find(std::int64_t id) const;  // null when there is none
-    PropertyMap* change(std::int64_t id);            // to change the record at once; do not store the pointer
-    // Does nothing if the record does not exist.
+    // returns the record, so that the caller can change it directly; do not store the pointer
+    PropertyMap* change(std::int64_t id);
+    // Changes one property of a record. Does nothing if the record does not exist.
     void set(std::int64_t id, const std::string& key, const std::string& value);
 
     // Copies all properties into the record with the same id, or adds a new record.

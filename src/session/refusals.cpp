@@ -12,8 +12,9 @@ namespace {
 constexpr std::int64_t level_too_low = 519, right_missing = 2568;
 
 struct Meaning {
-    std::int64_t number;     // the server's error number; 0 = only the text is known
-    std::string_view words;  // in lower case without punctuation; "" = only the number is known
+    std::int64_t number;  // the server's error number; 0 = the error is only recognised by `words`
+    // words of the server's text, in lower case without punctuation; "" = only recognised by `number`
+    std::string_view words;
     std::string_view kind;
     // The translation key of our own text for this error. Pages show our text if the server's text has
     // exactly the words in `words`. Upper case and punctuation do not matter.

@@ -11,8 +11,8 @@ std::string own_server_id(Tab& tab, std::string told) {
     if (key.empty() || told.empty()) return told;
     auto name = file_name_from(told);
     auto owner = ids.find(name);
-    // Find out whether another server already uses the id `told`. If no known server uses it, also check the
-    // servers to which the other open tabs are connected.
+    // `told` is the unique id that the server has reported. Find out whether it already belongs to another
+    // server. If no known server uses it, also check the servers to which the other open tabs are connected.
     auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
         auto& other_key = other->of<ProvenServer>().key;
         return !other_key.empty() && other_key != key && file_name_from(other->session.server_uid) == name;

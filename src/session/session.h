@@ -62,7 +62,7 @@ struct Session {
         std::string reason_msg;
         std::string invoker_name;
         std::int64_t reason_id = 0;
-        std::int64_t ban_time = 0;  // seconds
+        std::int64_t ban_time = 0;  // how long the user is banned, in seconds
     };
     std::optional<LeaveReason> leave_reason;  // why the server has removed the user
 

@@ -104,7 +104,7 @@ void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
     if (frame.whisper) {
         packet.whisper = true;
         packet.targets = find_audience(*tab, *frame.whisper);
-        // a whisper without listeners must not go to the whole channel
+        // if nobody can hear the whisper, do not send it: it must not go to the whole channel
         if (packet.targets == WhisperTargets{}) return;
     }
     tab->outgoing.push(std::move(packet));

@@ -13,8 +13,9 @@ constexpr std::size_t seconds_until_large_portions = 5;
 // sound is sent first, so that the beginning of the first word is not missing. That causes no delay, because
 // listeners also buffer 100 ms before they play anything.
 constexpr std::size_t first_ms = 100;
-// The queue remembers the highest peak of each channel. Within a second, the remembered peak shrinks by this
-// factor. Otherwise a single loud click, for example when a cable is plugged in, would count for ever.
+// The queue remembers the loudest sample of each of the microphone's sound channels. Within a second, the
+// remembered value shrinks by this factor. Otherwise a single loud click, for example when a cable is plugged
+// in, would count for ever.
 constexpr float fading = 0.5f;
 
 }  // namespace
@@ -59,8 +60,9 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
 
     resting = dull > seconds_until_rest * rate;
     gap |= resting;
-    // If `of_interest` is infinite, the microphone is closed, and no sound may open it. So delete the sound
-    // in the queue. Otherwise others would hear this old sound when the user opens the microphone later.
+    // If `of_interest` is infinite, the microphone is closed, and even loud sound does not open it. So delete
+    // the sound in the queue. Otherwise others would hear this old sound when the user opens the microphone
+    // later.
     if (resting && std::isinf(of_interest)) queue.clear();
     bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();

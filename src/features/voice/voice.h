@@ -67,7 +67,8 @@ class Voice {
 
   private:
     void play(const std::string& connection_id, VoicePacket packet);
-    // The properties of a client, also of a person whom the user cannot see; null = unknown.
+    // Returns the properties of a client, also of a person who whispers to the user from a channel that the
+    // user cannot see. Null = unknown.
     const PropertyMap* person(Tab& tab, std::int64_t clid) const;
 
     const std::function<void(VoiceSettings)> keep;

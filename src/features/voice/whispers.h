@@ -92,8 +92,8 @@ class Whispers {
     Target held_target;  // whom the present whisper reaches, or the last one if there is none now
     std::string source;  // what started the present whisper: the id of a key or list; may be empty
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
-    // Before this time, no further error about the target of a whisper is reported, because users press the
-    // key repeatedly.
+    // Until this time, the program reports no further error about the target of a whisper. Users press a
+    // whisper key repeatedly, and each press could cause the same error again.
     Time complain_at;
 };
 

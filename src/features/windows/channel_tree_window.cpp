@@ -22,7 +22,7 @@ void tell_main_page(Windows& windows, bool popped_out) {
     send_to_window(windows, "main", "app:on-channel-tree-popout-changed", {{"open", popped_out}});
 }
 
-// Stores whether the tree has its own window, and tells the main window's page.
+// Stores in the settings whether the channel tree has its own window, and tells the main window's page.
 void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
     tell_main_page(windows, popped_out);
     auto view = change_view_preferences(windows.tabs.settings, {{"channelTreePoppedOut", popped_out}});

@@ -58,8 +58,8 @@ void follow_popout(Windows& windows, const WindowEvent& event) {
     if (event.kind == Kind::popout_opened) add_popout(windows, event.window);
     if (event.kind == Kind::title_changed) name_popout(windows, event.window, event.text);
     if (event.kind == Kind::resized) tell_popout_state(windows, event.window);
-    // The main window's page draws into the pop-out, and both pages crash together. Nothing would draw into
-    // the pop-out any more, so close it.
+    // If the pop-out's page has crashed, the main window's page, which draws into it, has crashed, too.
+    // Nothing would draw into the pop-out any more, so close it.
     if (event.kind == Kind::page_died) windows.desktop.close_window(event.window);
 }
 

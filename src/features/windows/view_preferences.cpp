@@ -40,8 +40,8 @@ Task<> restore_windows(Windows& windows, bool unasked) {
         log_warning("[main] " + opened.error().text);
     Json view = read_view_preferences(windows.tabs.settings);
     if (flag_at(view, "channelTreePoppedOut") && unasked) {
-        // Opens the channel tree's window once the main window has the focus. The channel tree does not take
-        // the focus.
+        // Open the channel tree's window only when the main window gets the focus for the first time. The
+        // channel tree's window does not take the focus.
         windows.follow([&windows, has_come = false](const WindowEvent& event) mutable {
             if (event.window != "main" || event.kind != WindowEvent::Kind::focused) return;
             if (!std::exchange(has_come, true))

@@ -12,7 +12,8 @@ namespace kq {
 struct IpcRequest;
 struct WindowRequest;
 
-// A member of the request that opens a window. The window's page gets it as a parameter of its route.
+// A parameter in the route of a window's page. Its value is the member `key` of the request that opens the
+// window.
 struct WindowParameter {
     using Read = std::string (*)(const Json& payload, std::string_view key);
     WindowParameter(const char* key_, Read read_ = parameter_text) : key(key_), read(read_) {}
@@ -32,7 +33,7 @@ struct WindowKind {
     Size minimum;
     std::string title;  // the key of a translated text; empty = the title is set later
     std::vector<WindowParameter> parameters = {};
-    // the window belongs to a server's tab, and the tab's id is in the window's route
+    // true = each window of this kind belongs to the tab of a server, and its route contains the tab's id
     bool for_server = false;
     std::string background = "#0d1016";
     // Called when a page requests a window of this kind. The function can change `opening` to fit the

@@ -121,9 +121,9 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 // requests at the same time open only one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
-// Returns the state of the window with this label. If there is no such window, reserves the label and returns
-// nullopt. Then the caller must open the window at once. A reserved label without a window is free again for
-// the next caller, who would open the window, too.
+// Returns the state of the window with this label. If there is no such window, returns nullopt and reserves
+// the label for the caller. The caller must then open the window at once. Otherwise the next caller also gets
+// the label, and both open a window.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
@@ -145,12 +145,13 @@ std::string connection_for_window(const Windows& windows, const IpcRequest& requ
 void retitle_windows(Windows& windows);                       // call this after the language has changed
 void set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
-// Returns the background colour that a window has until its page has drawn something. It is the colour of the
-// theme, or without a theme, the colour of the light or dark scheme. `usual` is the colour of the dark
+// Returns the background colour that a window has until its page has drawn something. With a theme, this is
+// the theme's colour. Without a theme, it is a fixed colour in the light scheme, and `usual` in the dark
 // scheme.
 std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");
 
-// Adds the request "app:open-dialog-window". It opens all windows whose label begins with "dialog-".
+// Adds the handler for the request "app:open-dialog-window". Each request opens one window. The window's
+// label is "dialog-" and the request's member "view".
 void add_dialog_request(Windows& windows);
 // Returns a parameter from a request "app:open-dialog-window": the member `key` of its "params".
 std::string dialog_parameter(const IpcRequest& request, std::string_view key);
