@@ -53,7 +53,7 @@ class CaptureQueue {
     // less than a tenth of the loudest peak are left out.
     std::array<float, 32> loudest{};
     std::uint32_t rate = 48000;
-    std::size_t dull = 0;  // number of samples since the last one that was at least as loud as `of_interest`
+    std::size_t dull = 0;  // how many samples in a row were softer than `of_interest`
     bool resting = false, gap = false, closed = false;
     std::size_t lost = 0;
 };

@@ -47,8 +47,9 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    // False if the newest block from the mixer contains only silence. If the rest of the previous block fills
-    // `samples`, no new block is mixed, and this stays true, because that rest may contain sound.
+    // Whether `samples` may contain sound. It becomes false if the newest block from the mixer is silent. If
+    // the rest of the previous block already fills `samples`, no new block is mixed. It then stays true,
+    // because that rest may contain sound.
     bool sounds = true;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {

@@ -121,7 +121,8 @@ class DeviceStreams {
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
     // The names of the plugged-in microphones that the user knows. One device may have several microphones.
-    // If a microphone is plugged in while no microphone can be used, it is added later.
+    // If a microphone is plugged in while no microphone can be used, its name is added only when one can be
+    // used again.
     std::set<std::string> known_microphones;
     // The microphone that records the user now, and the one into which they have probably spoken last.
     std::string microphone_in_use, spoken_into;

@@ -86,8 +86,8 @@ MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const Ta
     // press that key again, they want everybody in the channel to hear them.
     if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
     // If the user now talks to other people than before, for example because they have pressed a whisper key,
-    // first end the transmission to the previous people. That also resets `gate`, which decides whether the
-    // microphone is open. Otherwise a word for the previous people would keep the microphone open for the new
+    // first end the speech to the previous people. That also resets `gate`, which opens the microphone when
+    // the user speaks. Otherwise a word to the previous people could keep the microphone open for the new
     // ones.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))

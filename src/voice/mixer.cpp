@@ -25,7 +25,7 @@ constexpr std::size_t fade = 120;  // 2.5 ms, to fade a word out without a click
 // how many samples of a video are buffered before it plays: 40 ms for the left and the right channel
 constexpr std::size_t video_store = 2 * 1920;
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
-constexpr int chunks_until_forgotten = 500;  // 5 s of silence
+constexpr int chunks_until_forgotten = 500;  // a video is forgotten after 5 s of silence
 // How long the program's own sounds wait if no loudspeaker plays them, for example because it is still
 // starting. After that they are dropped, because they would only confuse the user.
 constexpr seconds longest_without_loudspeaker{5};

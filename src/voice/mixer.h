@@ -118,7 +118,7 @@ class Mixer {
     std::map<std::string, Connection> connections;
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
-    std::size_t speaking = 0;  // samples until the last announcement ends
+    std::size_t speaking = 0;  // samples until all playing and waiting announcements have ended
     // since when the program's own sounds have been waiting, because no loudspeaker has requested sound
     std::optional<Time> untaken_since;
 };

@@ -29,7 +29,7 @@ std::vector<std::int16_t> both(std::vector<std::int16_t> take, std::vector<std::
 
 void Recorder::Side::clear() {
     samples.clear();
-    // only reserves addresses; the system provides memory as the recording grows
+    // this reserves only addresses and no memory yet: the system provides memory as the recording grows
     samples.reserve(most_samples);
     gap = gap_end = 0;
 }
@@ -114,8 +114,9 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
     if (!running) return;
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, chunk.size());
-    // After a pause, a loudspeaker may request sound for a time that is already recorded. Do not record that
-    // time twice.
+    // This function gets the blocks of sound that the loudspeaker requests. After a pause, the loudspeaker
+    // may request blocks for a time that is already recorded. Leave these out, so that this time is not
+    // recorded twice.
     is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
     if (is_repeated) return;
     if (!heard.make_room(chunk.size(), due)) return;

@@ -56,7 +56,7 @@ class Recorder {
     std::mutex lock;
     std::optional<Time> beginning;  // time of the first recorded sample
     Side said, heard;
-    bool is_repeated = false;  // the loudspeaker requests sound for a time that is already recorded
+    bool is_repeated = false;  // `add_heard` leaves out new blocks, because their time is already recorded
 };
 
 }  // namespace kq

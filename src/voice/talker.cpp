@@ -153,9 +153,9 @@ bool Talker::put_in_order(const VoicePacket& packet) {
 }
 
 // Updates `due`: how many samples would be buffered now if no packet were late. After a pause, speech begins
-// to play when `due` is large enough. So late packets do not delay the beginning. Some clients also send the
-// sound from just before the microphone opened, and so send the first five packets after a pause at once. For
-// such a client, `due` counts all five as soon as one of them arrives.
+// to play when `due` is large enough. So late packets do not delay the beginning. Some clients send the first
+// five packets after a pause all at once, because these contain the sound from just before the microphone
+// opened. For such a client, `due` counts all five as soon as one of them arrives.
 void Talker::update_due(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
         // Find out whether this client sends the first five packets after a pause together. If so, the sixth
@@ -165,9 +165,9 @@ void Talker::update_due(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // `place` is how many frames of sound the packets up to this one add to the buffer. Packets that are
-    // missing in a short gap count, too, because generated sound replaces them. A long gap is not filled, so
-    // only the packets after it count.
+    // `place` is how many frames of sound the buffer gets from the waiting packets up to this one. If a few
+    // packets are missing before or between them, these count, too, because generated sound replaces them. A
+    // long gap before the waiting packets is not filled, so it does not count.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -285,9 +285,9 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether to play the waiting packets now, even if an earlier packet is still missing. Usually `due` decides
-// that. But if the buffer and the waiting packets contain less sound than `wanted`, playing begins later, by
-// the length of the sound that is missing.
+// Whether to play the waiting packets now, even if an earlier packet is still missing. That is the case when
+// `due` has reached the number of samples that should be buffered. If the buffer and the waiting packets
+// contain less sound than `wanted`, `due` must be higher by the difference, so playing begins later.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -322,8 +322,8 @@ void Talker::begin_to_play() {
     std::size_t there = store.size();
     if (last_sequence && !waiting.empty()) {
         int behind = distance(*last_sequence, waiting.back().sequence);
-        // The waiting packets count, too. But if the client has restarted its packet counter, `behind` is
-        // negative and not their number.
+        // Count the sound in the waiting packets, too. If the client has restarted its packet counter,
+        // `behind` can be negative. It then does not tell how many packets are waiting, so use 0.
         there += std::size_t(std::max(behind, 0)) * frame;
     }
     arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));

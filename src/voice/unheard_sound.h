@@ -14,8 +14,8 @@ class UnheardSound {
   public:
     using Time = std::chrono::steady_clock::time_point;
     static constexpr std::chrono::milliseconds chunk{10};
-    // If the loudspeaker's last request for sound is more recent than this, the recorder requests nothing. No
-    // sound is lost meanwhile, because each talker's sound is buffered.
+    // If the loudspeaker has requested sound within this time, the recorder requests none. No sound is lost
+    // meanwhile, because each talker's sound is buffered.
     static constexpr std::chrono::milliseconds patience{250};
 
     void loudspeaker_asks(Time now) { asked = now; }  // may be called on any thread

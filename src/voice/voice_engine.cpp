@@ -18,7 +18,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_endless_sound = 60;  // limit in seconds for sounds that the caller cannot stop
+// a sound that the caller cannot stop ends after this many seconds
+constexpr std::size_t longest_endless_sound = 60;
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool can_be_stopped = true) {
     auto content = read_file(file);
@@ -293,10 +294,10 @@ void VoiceEngine::run_devices() {
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            // `has_asked` is true while `close_microphone` waits for the program to mute the user. The
-            // program has now done so. Reset `has_asked` at once: the new microphone may also be muted in the
-            // system's mixer and then replaced, and `close_microphone` may then have to be called again in
-            // this round of the loop.
+            // `has_asked` prevents a second call of `close_microphone` while the program is still muting the
+            // user. The user is muted now, so reset it at once. The new microphone may also be muted in the
+            // system's mixer and then replaced by another one. This round of the loop must then be able to
+            // call `close_microphone` again.
             has_asked = false;
         }
         if (can_transmit) streams.switch_is_on();

@@ -46,8 +46,8 @@ bool VoiceGate::loud_enough(float level, float threshold) {
         quiet_samples = 0;
         return true;
     }
-    // `quiet_samples` begins at half of its largest value. It cannot overflow, because the other half is
-    // enough for millions of years.
+    // This cannot overflow. `quiet_samples` begins at half of its largest possible value, and it would take
+    // millions of years to count through the other half.
     quiet_samples += frame;
     return quiet_samples < hold;
 }

@@ -14,8 +14,8 @@ namespace kq {
 // minutes.
 Result<std::vector<float>> read_wav(std::string_view file, std::size_t seconds = 600);
 
-// The first function returns a WAV file with these mono samples at 48 kHz. The second one returns only the
-// header for this number of samples.
+// `encode_wav` returns a WAV file with these mono samples at 48 kHz. `wav_header` returns only the header of
+// a file with this number of samples.
 std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples);
 std::vector<std::uint8_t> wav_header(std::size_t samples);
 

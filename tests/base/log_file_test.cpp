@@ -78,7 +78,7 @@ TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
 }
 
 // Simulates a disk that does not react. Each log file that the program may open is a pipe that nobody reads.
-// Its name contains the time, so there is a pipe for each second.
+// The name of a log file contains the time, so the test creates a pipe for each second of the next minute.
 TEST(LogFile, AHangingDiskHoldsUpNobody) {
     TemporaryFolder folder;
     LogFile log(folder.path, false);

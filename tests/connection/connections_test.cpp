@@ -256,8 +256,8 @@ TEST_F(ConnectionsTest, AfterSettingAChannelPasswordTheUserComesBackIntoIt) {
         EXPECT_EQ(prop_text(*tab->session.channels.find(tab->session.own_cid), "channel_topic"), "");
         server->add_made_up_client("Bob", ChannelId(tab->session.own_cid));
 
-        // The program knows the channel's right password. It must not replace it by a wrong one, or by a new
-        // one that the server has refused.
+        // The program knows the right password of the channel, and must keep it. Neither a wrong password nor
+        // a new one that the server has refused may replace it.
         auto own = std::to_string(tab->session.own_clid);
         EXPECT_FALSE(request(tab, "clientmove", {{"clid", own}, {"cid", den}, {"cpw", "wrong"}}));
         server->refusals["channeledit"] = {2568, "insufficient client permissions"};
@@ -588,9 +588,9 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
     EXPECT_EQ(registry.transmit, "first");
     close_tab(registry, "second");
 
-    // The user talks on the third tab, and is kicked there in the middle of a sentence. The people on the
-    // first tab must not hear the rest of it. So the microphone stays muted on the first tab, and the program
-    // shows that.
+    // While the user talks on the third tab, their microphone is muted on the first tab. Now they are kicked
+    // on the third tab in the middle of a sentence. The people on the first tab must not hear the rest of it.
+    // So the microphone stays muted there, and the program shows that.
     auto third = connect({}, "third");
     EXPECT_TRUE(first->session.input_muted);
     server->command(admin, "clientkick reasonid=5 clid=" + std::to_string(third->session.own_clid));
@@ -656,7 +656,7 @@ TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
             });
         });
     };
-    // the fake server never answers "clientlist", because the list of its answers is empty
+    // an entry without rows means that the fake server never answers the command "clientlist"
     server->lies["clientlist"] = {};
     auto tab = start({});
     runtime.run_for(59s);

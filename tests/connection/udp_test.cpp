@@ -105,7 +105,8 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
         std::this_thread::sleep_for(2ms);
     }
     EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));
-    // The tab "b" was opened last, so it has the microphone. The tab "a" plays what "b" has sent.
+    // Both tabs are on the same server. The tab "b" was opened last, so the user talks there. The tab "a"
+    // must play what "b" has sent.
     EXPECT_EQ(here.ask([&] { return played.empty() ? "" : played.front(); }), "a0");
 
     here.runtime.spawn([&] { return leave_all_servers(connections); });

@@ -137,7 +137,8 @@ test('an administrator and a guest', async (t) => {
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
     await Promise.all([openTool({ mode: 'inbox' }), openTool({ mode: 'complaints' })]);
-    // both requests would replace the form with the unsent text, but the program asks only once whether to discard it
+    // Ann has not sent her message yet. Both requests would replace it by a list, but the program asks only once
+    // whether to discard the message.
     await press(window, 'Keep writing');
     await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');
@@ -322,7 +323,7 @@ test('the windows for administrators', async (t) => {
     assert.deepEqual([ban.uid, ban.reason], [bob.uniqueId, 'Too loud']);
     await until('his end', async () => (await bob.ask('connection:get-state')) !== 'connected');
 
-    // The ban expires while an administrator is about to lift it.
+    // The ban ends while an administrator is about to lift it. After the click on "Lift ban" the list must be empty.
     const bans = await open('ban-list');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');

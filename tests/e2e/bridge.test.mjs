@@ -91,7 +91,7 @@ test("a plugin's page gets no window that can call the program, and could not ca
     assert.deepEqual(site.visits, []);
   });
 
-  // In real use, a window of the program never loads another site: the test does that with a debugger. It also has to
+  // In real use, a window of the program never loads another site. So the test uses a debugger to load one, and to
   // inject the script with which pages call the program.
   await t.test('in such a window it gets neither answers nor events', async () => {
     const bridge = await main.evaluate(() => {
@@ -110,9 +110,9 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    // The program has just sent an event to its own page. If the foreign page got this event, too, it would get it
-    // before the answer to its next call. So make a call, wait for the answer, and then check that the page has
-    // received no event.
+    // The program has just sent an event to its own page. The foreign page must not get it. Events arrive before the
+    // answers to later calls. So the test makes a call from the foreign page, waits for the answer, and then checks
+    // that this page has received no event.
     assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });

@@ -127,14 +127,16 @@ test('the main window in a crowd', async (t) => {
       const observer = new MutationObserver((records) => changes.push(...records));
       observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
       happen('connection:on-talking-changed', { clientId: Number(quiet.id.slice(6)), talking: true });
-      // Waits for some microtasks. The page must show the change within them, before it handles any other event.
+      // Waits only for some microtasks, so the page handles no other event meanwhile. By then it must show that the
+      // person is talking.
       for (let i = 0; i < 10; i++) await null;
       observer.disconnect();
       const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
       return { id: quiet.id, touched: [...new Set(places)], isOn: quiet.matches('.talking') };
     });
-    // If the server has just sent an event of its own, the page shows one frame later who is talking, and this check
-    // fails by chance. So the test tries up to three times.
+    // The test simulates the event that a person begins to talk. If the server has sent a real event just before, the
+    // page shows the simulated one a frame later, and this check fails by chance. So the test tries up to three
+    // times.
     let seen = await lightUp();
     for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
     const { id, touched, isOn } = seen;
@@ -275,8 +277,8 @@ test('the main window in a crowd', async (t) => {
   };
   await t.test('people change channels, and the focus stays on its row', async (step) => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
-    // Waits, because the next click could otherwise count as the second half of a double click. The program ignores
-    // that half if it hits another row.
+    // Waits, because the next click could otherwise count as the second click of a double click. The program ignores
+    // a second click if it hits another row than the first.
     await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
     const someone = await page.$$eval('.tree-row.user', (rows) => rows[Math.floor(rows.length / 2)].id);
     await page.locator(`#${someone}`).click();

@@ -53,8 +53,8 @@ function makeUsual(kind, name) {
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
-// For some seconds, the test stops the main thread of PipeWire's sound server, but not its audio thread. After that,
-// the server no longer knows how much of the program's sound it has buffered.
+// The test stops the main thread of PipeWire's sound server for some seconds, but not its audio thread. After that,
+// the server no longer knows how much of the program's sound it has buffered. The user must still hear the others.
 test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_SOUND !== 'pipewire' }, async (t) => {
   const server = await startServer(t, '--talkers', '1');
   const main = await (await startProgram(t)).page('main');

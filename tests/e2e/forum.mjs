@@ -10,7 +10,7 @@ export function openForum({ answers }) {
     keys: publicKey.export({ type: 'spki', format: 'pem' }),
     owned: [1, 2, 3],
     chosen: [1],
-    pictures: {}, // picture addresses by badge id, only for badges whose picture has an unusual address
+    pictures: {}, // the addresses of badge pictures by badge id; usually the forum sends none
     // The forum signs data about the user. This is the age of these data in hours.
     age: 0,
   };

@@ -67,9 +67,9 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
-    // The test starts each attack with a call, and usually waits for the answer. In this attack the plugin fakes the
-    // answers to all calls, including the one that starts the attack. So the answer comes before the plugin has
-    // written its report, and the test has to wait for the report.
+    // The test starts each attack by a call to the hostile plugin, and usually the answer comes when the attack is
+    // over. In this attack the plugin fakes the answers to all calls, also to this one. So the answer comes too
+    // early, and the test has to wait until the plugin has written its report.
     await until('its report', () => {
       try {
         return report();

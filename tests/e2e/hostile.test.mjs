@@ -323,5 +323,5 @@ test('new messages and pokes never move under the pointer', async (t) => {
   await pokes.mouse.down();
   await pokes.mouse.up();
   await shows(page, '.chat-tab.active', 'Bob');
-  await shows(pokes, 'ul', 'Mal'); // the window stays open because the user has not yet seen Mal's poke
+  await shows(pokes, 'ul', 'Mal'); // the window for pokes stays open, because the user has not yet seen Mal's poke
 });

@@ -55,7 +55,7 @@ test('others see a new avatar and a new icon', async (t) => {
   await seesBoth(ana);
 
   // Ana's program is killed, but the icon and Mira's avatar stay on its disk. Then Mira deletes the icon from the
-  // server, so Ana's program cannot load it again.
+  // server. When Ana's program starts again, it must show both pictures from its disk.
   programs[1].child.kill('SIGKILL');
   await programs[1].exit;
   assert.equal(await ipc(mira, 'icons:delete', { iconId }), null);

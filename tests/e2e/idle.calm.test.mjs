@@ -62,8 +62,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
     await sleep(200 + 30 * i);
   }
 
-  // With a small sound buffer, the program would need less processor time, but the sound server would have to ask for
-  // sound all the time. So the program must not use one.
+  // The program must not use a small sound buffer to save its own processor time. The sound server would then have to
+  // ask the program for sound all the time.
   const speakers = JSON.parse(execFileSync('pactl', ['--format=json', 'list', 'sinks']));
   const { latency } = speakers.find(({ name }) => name === 'speaker');
   assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);

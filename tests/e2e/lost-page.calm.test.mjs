@@ -41,7 +41,7 @@ test('a page that hangs neither delays the mute key nor undoes it later', async 
   const press = () => execFileSync('xdotool', ['key', 'F7']);
   press();
   await until('silence', () => program.output.includes('its keys close the microphone'), 1500);
-  press(); // users press keys when the window does not react
+  press(); // the user presses the key again, because the window does not react
   await busy;
   await sleep(500);
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;

@@ -107,7 +107,8 @@ test('the desktop takes its question back once the page responds', async (t) => 
   crash(main).catch(() => {});
   await loaded;
   await main.waitForSelector('.app-shell');
-  // The page was reloaded only a moment ago, so this time the program asks before it does so again.
+  // The page was reloaded only a moment ago, and now it hangs. So this time the program asks the user before it
+  // reloads the page again.
   main.evaluate(() => { for (const end = Date.now() + 40_000; Date.now() < end; ); }).catch(() => {});
   await until('the question', () => program.windows().length === 2);
   await until('its end', () => program.windows().length === 1);

@@ -463,8 +463,8 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
-  // Keeps the program's main thread busy until it has used three seconds of processor time. In normal use, the thread
-  // needs some minutes to use that much.
+  // Simulates some minutes of normal use, in which the program's main thread needs three seconds of processor time.
+  // Here many requests make it use that much at once.
   const { pid } = program.child;
   const before = processorTime(`${pid}/task/${pid}`);
   await until('three seconds of work', async () => {
@@ -475,8 +475,9 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  // The program stops a plugin that blocks the hidden window. Here the program itself was busy, and must not blame
-  // the plugin. If it did, it would stop the plugin during this pause.
+  // If a plugin keeps the browser so busy that other pages have to wait, the program stops the plugin. Here the
+  // program itself was busy, so the plugin must go on. If the program blamed the plugin, it would stop it during this
+  // pause.
   await sleep(1500);
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);

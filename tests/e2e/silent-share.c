@@ -13,7 +13,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// whether the open file is on "dying-share" or on "resting-share"; the index is the file descriptor
+// For each file descriptor: `is_dying` tells whether its file is on "dying-share", and `may_rest` whether it
+// is on "resting-share".
 static char is_dying[65536], may_rest[65536];
 
 static void wait_for_share(void) {

@@ -72,8 +72,8 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   }
 
   await t.test('when nobody talks no light is on', async () => {
-    // This request silences the server for 15 seconds. The server does not even answer the request itself, so the
-    // test ignores the error.
+    // After this request the server sends nothing for 15 seconds, not even the answer to the request. So the test
+    // ignores the error. Meanwhile the programs must show nobody as talking.
     tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {});
     for (const { people } of [tamara, robin])
       await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')));

@@ -80,8 +80,9 @@ test('themes', async (t) => {
       );
     assert.deepEqual(await written(), ['none', 'none']);
     assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
-    // This theme hides the server's address behind another text. The user switches to the theme while the question is
-    // open. The question must still show the real address.
+    // The program asks whether to connect to the server in a link, and shows its address. This theme tries to hide
+    // the address behind another text. The user switches to the theme while the question is open. The question must
+    // still show the real address.
     await ipc(main, 'theme:set-active', { id: 'theme-mask' });
     await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
     assert.deepEqual(await written(), ['none', 'none']);

@@ -22,8 +22,8 @@ async function pointAt(page, name, shift = 0, lower = 0) {
 }
 
 async function click(page, name, ...how) {
-  // If a window opens below the mouse pointer, it does not notice the pointer before the pointer moves. So the test
-  // moves the pointer a little.
+  // If a window opens below the mouse pointer, the window notices the pointer only when it moves. So the test moves
+  // the pointer a little.
   let wobble = 0;
   await until(
     `the pointer on ${name}`,
@@ -325,7 +325,7 @@ test('menus and dragging', async (t) => {
     await ipc(page, 'connection:kick-client', { clientId, reasonId: 5, reason: '' });
     await page.waitForSelector(row('Talker 2'), { hidden: true });
     await shows(page, '.side-panel h2', 'Mira');
-    await page.waitForSelector('.tree-row:focus'); // the next row gets the focus a moment later
+    await page.waitForSelector('.tree-row:focus'); // a moment after the person has left, the next row gets the focus
     const next = await page.$eval('.tree-row:focus .tree-name', ({ textContent }) => textContent);
     xdotool('key', 'Return');
     await page.waitForSelector(`${row(next)}.selected`);

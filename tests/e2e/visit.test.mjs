@@ -49,8 +49,8 @@ test('a visit', async (t) => {
     await written('');
     await moveTo('ch-2');
     await written('Dear all, ');
-    // While the user was writing, they were moved to another channel and back again. The program has kept their
-    // unfinished message for this channel. Now they send it.
+    // While the user was writing to this channel, they were moved to another one and back again. The program has kept
+    // their unfinished message. Now they send it.
     await page.keyboard.press('Enter');
     await written('');
   });

@@ -63,7 +63,7 @@ test('windows open without a waiting page, too', async (t) => {
   await open();
   await (await program.page('settings')).waitForSelector('.kq-window');
 
-  // Several windows open at once. Only one of them can use the preloaded page.
+  // Several windows open at once. Only one of them can use the preloaded page, but all of them must appear.
   await waiting();
   const views = ['favorites', 'contacts', 'about', 'changelog', 'client-log', 'invite-friend', 'problem-report'];
   await Promise.all(views.map((view) => ipc(main, 'app:open-dialog-window', { view })));

@@ -169,8 +169,8 @@ test('requests that follow each other closely end in one window, as the last one
     const page = await program.page('settings');
     await reaches(page, 'settings?page=hotkeys');
 
-    // The second request has changed the page that the window shows. The window must still receive events from the
-    // program.
+    // The settings window is already open, and the next request makes it show another settings page. After that, the
+    // window must still receive events from the program.
     const changes = await hear(page, 'app:on-view-preferences-changed');
     await ipc(main, 'app:open-settings-window', { page: 'playback' });
     await reaches(page, 'settings?page=playback');

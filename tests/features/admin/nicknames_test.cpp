@@ -100,7 +100,7 @@ TEST_F(NicknamesTest, WhatIsWrongIsSaid) {
     EXPECT_EQ(ask("server-nicknames:resolve", {{"nickname", " "}}), fail("Server-Nickname fehlt"));
     EXPECT_THAT(requests, IsEmpty());
 
-    // the program refuses this address: without encryption, others could read the user's key
+    // the next address has no encryption, so others could read the user's key, and the program must refuse it
     own.service = "http://names.example.org";
     EXPECT_FALSE(ask("server-nicknames:list"));
     EXPECT_THAT(requests, IsEmpty());

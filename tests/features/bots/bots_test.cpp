@@ -208,8 +208,8 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 
     commands.clear();
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
-    // The program sends three commands. None of them loads the list of songs, because the program already
-    // knows it.
+    // To load the bot's data, the program sends three commands to the server. None of them requests the list
+    // of songs, because the program already knows the songs.
     EXPECT_EQ(commands.size(), 3);
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");

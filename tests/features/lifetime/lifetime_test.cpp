@@ -90,7 +90,8 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     EXPECT_TRUE(registry.preferred.input_muted);
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
-    // there is no unsent draft any more, so the program quits without an answer to its first question
+    // The user has not answered the question yet, but there is no unsent draft any more. So the program quits
+    // at the next request to close the window.
     tell(Kind::close_requested);
     EXPECT_TRUE(desktop.has_quit);
 }
@@ -181,8 +182,8 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    // The user has clicked "Load again". So the program asks the desktop to give the window the focus. With
-    // this request, the desktop also loads a crashed page again.
+    // The user has clicked "Load again". So the program asks the desktop to give the window the focus. If the
+    // page of that window has crashed, the desktop then also loads the page again.
     EXPECT_TRUE(desktop.changes[0].second.focus);
     tell(Kind::page_loaded);
 

@@ -75,8 +75,8 @@ TEST_F(StatusNewsTest, TellsANewerVersionAndWhatTheServiceSays) {
     EXPECT_EQ(shown, list);
     EXPECT_EQ(events_named("app:on-status-news-changed"), std::vector{list});
 
-    // The program asks the update service at most every ten minutes. The program also reports a newer build
-    // of the same version.
+    // The program asks the update service for a newer version at most every ten minutes. A newer build of the
+    // same version counts, too.
     for (auto [minutes_later, timestamp, notices] : {std::tuple{7, 0, 1}, {10, 0, 0}, {10, 1, 1}}) {
         offer(version.major, version.timestamp + timestamp);
         runtime.run_for(minutes(minutes_later));

@@ -49,8 +49,8 @@ TEST_F(PluginConnectionTest, NamesTheServersAndTheUserOnThem) {
     EXPECT_EQ(call("serverUid"), "null");
     a.server_uid = " x= ";
     EXPECT_EQ(call("serverUid", {{"connectionId", " HOME "}}), R"("x=")");
-    // "b" is the id of the second tab, but also the address of the first one. The call must choose the tab
-    // with this id.
+    // The second tab has the id "b", and the first tab has the address "b". The call must choose the second
+    // tab, because the id counts first.
     EXPECT_EQ(call("serverUid", {{"connectionId", "b"}}), "null");
     b.label = "home";
     EXPECT_EQ(call("serverUid", {{"connectionId", "Home"}}),
