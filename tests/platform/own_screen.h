@@ -72,8 +72,8 @@ class ScreenClient {
         xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, atom->atom, type, std::uint8_t(format),
                             std::uint32_t(count), data);
         std::free(atom);
-        // Sends a request whose answer does not matter, and waits for the answer. The X server handles
-        // requests in their order, so by then it has also handled all earlier ones.
+        // Waits until the X server has made the change. It handles requests in their order, so this sends
+        // another request and waits for the answer.
         std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
     }
 };

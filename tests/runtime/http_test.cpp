@@ -168,8 +168,8 @@ TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     EXPECT_EQ(send(request)->body, "end");
     EXPECT_THAT(asked, testing::Contains("127.0.0.1").Times(testing::Ge(2)));
 
-    // The client still has an open connection to a server from an earlier request. Then `may_connect` forbids
-    // the server's address. After a redirect to this address, the client must not use the open connection.
+    // The client keeps its connection to `server` open. Then `other` redirects it to `server`, and from that
+    // moment `may_connect` forbids all addresses. The client must not use the open connection either.
     EXPECT_EQ(send(get("/open"))->body, "open");
     std::atomic<bool> is_led = false;
     HttpServer other([&](auto) {

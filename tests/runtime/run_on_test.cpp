@@ -5,8 +5,8 @@
 namespace kq {
 namespace {
 
-// Two threads run tasks for each other. While one thread runs a task for the other one, the other one must
-// not use the task's data.
+// Two threads send tasks to each other. While a thread runs a task, the thread that has sent it must not use
+// the task's data.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

@@ -91,7 +91,8 @@ Rows& complaints(CommandCall& call) {
     return call.server.records.lists["complaints"];
 }
 
-// A filter for complaints: about a person, written by a person, or both.
+// Returns a filter for complaints. If `params` contains "tcldbid", only complaints about this person pass. If
+// it contains "fcldbid", only complaints that this person has written pass.
 auto about(const PropertyMap& params) {
     return [&](const PropertyMap& complaint) {
         return std::ranges::all_of(std::array{"tcldbid", "fcldbid"}, [&](auto key) {

@@ -9,8 +9,8 @@
 namespace kq {
 namespace {
 
-// Returns the properties that a command changes, without those that only tell which client or channel it is
-// about.
+// Returns the parameters whose names begin with `prefix`. These are the properties that the command changes.
+// The other parameters only tell which client or channel it is about.
 Parameters changes_in(const PropertyMap& params, std::string_view prefix) {
     Parameters changes;
     for (auto& [key, value] : params)

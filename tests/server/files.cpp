@@ -320,8 +320,8 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
                     build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
                                                                     {"status", std::to_string(outcome.id)},
                                                                     {"msg", outcome.text}}));
-    // `carrier` contains the TCP connection, and closes it when it is destroyed. `post` destroys it a little
-    // later, so that the client gets the result of the transfer before the connection closes.
+    // Closes the TCP connection a little later, so that the client gets the result of the transfer first. The
+    // connection belongs to `carrier`, and closes when `post` destroys it.
     runtime.post([closing = std::move(carrier)] {});
     co_return Result<>();
 }

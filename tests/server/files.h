@@ -21,7 +21,7 @@ struct FileStore {
     std::optional<fs::path> place(ChannelId channel, std::string_view path);
     void put(ChannelId channel, std::string_view path, std::string_view bytes);
     std::optional<std::string> read(ChannelId channel,
-                                    std::string_view path);  // nullopt = no such file
+                                    std::string_view path);  // returns nullopt if there is no such file
 
     // Limits for tests. If the quota is reached, the server refuses an upload before it starts. If the disk
     // is full, the upload fails in the middle.

@@ -38,7 +38,7 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
     void leave();
 
     std::uint16_t id = 0;            // 0 = not logged in yet
-    std::vector<Command> heard;      // commands from the server, also "error"
+    std::vector<Command> heard;      // all commands from the server; errors are commands, too
     std::optional<std::string> end;  // why the connection ended; nullopt = open
     std::function<void(const Command&)> on_command = [](auto&) {};
     std::function<void(const VoicePacket&)> on_voice = [](auto&) {};

@@ -126,8 +126,8 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
 
 namespace {
 
-// Creates `count` rows from `text`, which is a row in base64. In each row, "{n}" is replaced by the row's
-// number.
+// Creates `count` rows for a false answer of the server. `text` is the pattern for each row, in base64. A
+// "{n}" in the pattern becomes the row's number.
 std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
     auto pattern = from_base64(text).value_or("");
     std::vector<PropertyMap> rows;

@@ -10,9 +10,9 @@ namespace kq {
 
 struct Music {
     std::set<ClientId> playing;  // bots that are playing now
-    // for each music bot, by its database id: the clients that are told what it plays
+    // The clients that are told what a music bot plays, by the bot's database id.
     std::map<std::string, std::set<ClientId>> player_followers;
-    // for each playlist, by its id: the clients that are told about its changes
+    // The clients that are told about changes of a playlist, by the playlist's id.
     std::map<std::string, std::set<ClientId>> song_followers;
 };
 
@@ -23,8 +23,8 @@ void remove_song(TestServer& server, const std::string& playlist, const std::str
 // Call this when a playlist is deleted. If a music bot uses this playlist, the bot stops.
 void playlist_gone(TestServer& server, const std::string& id);
 
-// Sends an event to the clients in `followers`, but not to the client `but`. That client has caused the event
-// by a command, and gets the same data in the answer.
+// Sends an event to the clients in `followers`, except the client `but`. That client has caused the event by
+// a command, and gets the same data in the command's answer.
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);
 

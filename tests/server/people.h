@@ -25,7 +25,7 @@ struct People {
 
 // Returns the person with this unique identifier. A new person is added to the database.
 Person& meet(TestServer& server, const std::string& unique_id, const std::string& nickname);
-// adds people to the database who are never online
+// Adds `count` people to the database. They are never online.
 void add_former_visitors(TestServer& server, std::int64_t count);
 Person* find_person(TestServer& server, DatabaseId id);  // null = never on this server
 DatabaseId database_id(TestServer& server, ClientId client);

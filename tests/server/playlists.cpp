@@ -13,10 +13,10 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// Returns the value of a permission that applies to a single playlist; nullopt = not set. The server stores
-// these values in two lists: "playlist client permissions" contains the power of single persons, and
-// "playlist permissions" the power that playlists require. This searches `list` for the first row that has
-// all properties in `wanted`.
+// Returns the value of a permission for a playlist, or nullopt if it is not set. `list` is the name of the
+// list to search: "playlist client permissions" contains the power of single persons, and "playlist
+// permissions" the power that playlists require. The value comes from the first row that has all properties
+// in `wanted`.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(

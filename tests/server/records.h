@@ -25,7 +25,7 @@ class Records {
     std::optional<Answer> command(const std::vector<Command>& entries, const PropertyMap& author);
 
     std::map<std::string_view, std::vector<PropertyMap>> lists;
-    int last_id = 0;  // each record has its own id
+    int last_id = 0;  // the newest id that a record has got
 };
 
 }  // namespace kq

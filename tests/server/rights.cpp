@@ -74,7 +74,8 @@ Refusal may(const CommandCall& call, std::string_view right) {
 }
 
 Refusal may_against(const CommandCall& call, std::string_view power, ClientId whom) {
-    // A client without the permission has no power at all, not even over people without protection.
+    // The client always needs a power of at least 1. So a client without the permission has no power over
+    // anybody, not even over people without protection.
     return compare(call, power,
                    std::max<std::int64_t>(1, permission_of(call.server, whom, needed_power(power))));
 }

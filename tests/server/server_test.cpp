@@ -130,7 +130,8 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     auto uid = escape_value(server->author(ann->id)["uid"]);
     struct Case {
         std::string command;
-        // the expected answer: the name of the event, and a property of its last row with its value
+        // The expected answer: `answer` is the name of the event. In its last row, the property `key` has
+        // this `value`.
         const char *answer, *key, *value;
     };
     const Case cases[] = {

@@ -102,7 +102,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
-    // sends the text to the client `of`, and to all clients that see this client
+    // Sends the command `text` to the client `of`, and to all clients that see this client.
     void tell_viewers(ClientId of, std::string_view text);
     // Sends one command that contains all rows.
     void tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
@@ -114,7 +114,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     // Returns parameters for an event. They name the client that has caused the event: " invokerid=...
     // invokername=... invokeruid=...".
     std::string signature(ClientId invoker) const;
-    PropertyMap author(ClientId client) const;  // "name", "uid", "cldbid", "time" (of the wall clock)
+    PropertyMap author(ClientId client) const;  // returns the client's name and ids, and the current time
     PropertyMap server_row() const;             // the server's properties, also its number of clients
     WireStatistics statistics(ClientId client) const;
     milliseconds connected_time(ClientId client) const;

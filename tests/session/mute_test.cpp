@@ -34,7 +34,7 @@ struct MuteTest : SessionTest {
                 return restore_mute_after_away(*tab, true);
             case 'x':
                 tab->session.away = false;
-                return restore_mute_after_away(*tab, false);  // the connection has ended
+                return restore_mute_after_away(*tab, false);  // false, since the connection has ended
         }
     }
     Json saved() { return read_json_file(folder.path, "audio-prefs.json"); }
@@ -262,13 +262,14 @@ TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
 }
 
 TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
-    // `keys` contains the user's actions on the second tab. `away` tells whether the user is away from the
-    // first server.
+    // The microphone is open on the first tab. Then the user opens a second tab, which mutes the first one.
+    // `keys` contains their actions on the second tab, and `away` tells whether they are away from the first
+    // server. `result` is the state of the first tab after the second one was closed.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
-                                      // The user has muted the microphone on the second tab and opened it
-                                      // again. So they have chosen to talk on the second server. When they
-                                      // close the second tab, the microphone stays muted on the first one.
+                                      // The user mutes the microphone on the second tab and opens it again.
+                                      // So they have chosen to talk only on the second server. When they
+                                      // close its tab, the microphone on the first tab stays muted.
                                       {"mu", false, 'm'},
                                       {"d", false, 'm'},
                                       {"", true, 'm'}}) {
@@ -293,7 +294,8 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // The user was away from both servers. The microphone still opens when they come back.
+    // The user is away from both servers and closes the second tab. When they come back, the microphone opens
+    // on the first server.
     press('a');
     auto first = std::exchange(tab, connect("tab-2", true));
     press('a');

@@ -26,7 +26,7 @@ TEST_F(RequestsTest, EveryCallerGetsItsOwnAnswer) {
     EXPECT_EQ(first.command, "first");
     second.reply.send(fail("not allowed"));
     first.reply.send(std::vector<PropertyMap>(2));
-    next();  // the server does not answer the third request before the connection ends
+    next();  // drops the third request without an answer, as when the connection ends
     runtime.run_for(seconds(13));
     EXPECT_THAT(answers, testing::UnorderedElementsAre("second: not allowed", "first: 2 rows",
                                                        "third: Verbindung geschlossen"));

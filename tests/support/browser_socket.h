@@ -19,7 +19,7 @@ class BrowserSocket {
     BrowserSocket(BrowserSocket&&) noexcept;
     ~BrowserSocket();  // closes the connection without a close message
 
-    // `headers` are added to the usual headers.
+    // Connects to the server. The request contains `headers` in addition to the usual headers.
     Task<> open(std::uint16_t port, std::string host, std::string path,
                 std::map<std::string, std::string> headers);
     boost::asio::awaitable<void> send(Message message);

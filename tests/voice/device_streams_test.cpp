@@ -176,8 +176,8 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         }
     }
 
-    // The headset is unplugged after half a second, and the sound server needs some time before it reports
-    // another microphone. The user must still be told that another microphone is used.
+    // The user plugs in a headset and unplugs it half a second later. The sound server needs some time before
+    // it reports another microphone. The user must still be told that another microphone is used.
     Room hasty;
     for (auto& devices : {with_headset, AudioDevices{built_in.inputs, built_in.outputs}, built_in}) {
         hasty.audio.plug(devices);
@@ -357,9 +357,10 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// If `fill` returns false, the loudspeaker sleeps until the program wakes it. `fill` requests sound in
-// blocks, but a device may take only half a block at a time. For the second half, `fill` requests nothing, so
-// it cannot know whether there is new sound by now. Then it must return true, even if this half is silent.
+// The loudspeaker gets its sound from `fill`. If `fill` returns false, the loudspeaker sleeps until the
+// program wakes it. `fill` requests sound in whole blocks, but a device may take only half a block at a time.
+// The next call then returns the other half and requests no new block. So `fill` cannot know whether there is
+// new sound by now, and must return true, even if this half is silent.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

@@ -30,7 +30,7 @@ inline void speak(FakeAudio& audio, std::span<const float> sound) {
     }
 }
 
-// A running voice engine with fake devices. It stores everything that the engine sends.
+// Runs a voice engine with fake devices, and stores everything that the engine sends.
 struct EngineRoom {
     EngineRoom() {
         audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"});

@@ -166,7 +166,7 @@ TEST(Mixer, AfterAnOutageTheJitterBufferIsAsFullAsBefore) {
         for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
         listener.hear(40);
         if (ends_late) listener.end_spurt(5);
-        listener.hear(100);  // the mixer does not stop, since other people are talking
+        listener.hear(100);  // the mixer plays on, as when other people are talking
         for (int i = 0; i < 5; ++i) {
             auto& packet = speech[std::size_t(next + i)];
             packet.starts_spurt = ends_late;

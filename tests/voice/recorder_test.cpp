@@ -18,9 +18,9 @@ struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
     Span busy;  // the microphone delivers the sound of this period late: all at once, after the period
-    // The loudspeaker requests the sound of this period late: only at the end of the period. By then the
-    // recorder has already recorded the period without the loudspeaker's sound. It must not add the same
-    // period to the recording again.
+    // During this period the loudspeaker requests no sound. At the end it requests the sound of the whole
+    // period. By then the recorder has already recorded the period without the loudspeaker's sound. The
+    // recorder must not add the same period to the recording again.
     Span asks_late;
 };
 

@@ -188,7 +188,8 @@ TEST_F(PluginFilesTest, StorageKeepsValuesByNameAndHoldsOnlySoMuch) {
     auto full = write_plugin_storage(folder, {{"key", "a"}, {"value", std::string(17 << 20, 'x')}});
     EXPECT_EQ(full.error().kind, "EIO");
     EXPECT_EQ(get("a"), R"({"found":true,"value":null})");
-    // the second value has the same key and replaces the first one, so their sizes do not add up
+    // Both values have the same key, so the second one replaces the first one. Only the second one counts
+    // towards the size limit.
     for (char letter : {'x', 'y'})
         EXPECT_TRUE(write_plugin_storage(folder, {{"key", "a"}, {"value", std::string(9 << 20, letter)}}));
     EXPECT_FALSE(write_plugin_storage(folder, {{"key", "b"}, {"value", std::string(9 << 20, 'z')}}));

@@ -73,7 +73,7 @@ TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
                 << value;
 
         host->close(page.folder.substr(6, 32));
-        // fails, since the program has closed the page's server
+        // fails, since `close` has ended the server that sends the page its files
         EXPECT_FALSE(co_await page.get("shim/fs.js"));
         co_return Result<>();
     });

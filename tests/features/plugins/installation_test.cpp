@@ -190,8 +190,7 @@ TEST_F(PluginInstallationTest, TheFolderOfAnotherPluginIsNotTaken) {
     fs::rename(plugins / "demo", plugins / "other");
 
     // The folder of plugins also contains a copy of this plugin, which the user has made. An update must
-    // replace the plugin itself and not the copy. The test installs the new version from a folder, to which
-    // it passes a symlink.
+    // replace the plugin itself and not the copy. The test installs the update from a symlink to a folder.
     ASSERT_TRUE(install(archive("1")));
     fs::copy(plugins / "demo", plugins / "a copy", fs::copy_options::recursive);
     ASSERT_TRUE(unpack_archive_bytes(archive("2"), outside / "new"));

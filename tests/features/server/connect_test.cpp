@@ -449,7 +449,7 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
         runtime.run_for(lasts);
         return registry.tabs.size();
     };
-    EXPECT_EQ(start(30s), 1u);  // the program crashes 30 s after the start
+    EXPECT_EQ(start(30s), 1u);  // connects to the favourite; the program crashes after 30 s
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(events_named("connection:on-favorites-held").size(), 1u);
     EXPECT_EQ(start(61s), 1u);
@@ -476,7 +476,7 @@ TEST_F(ConnectRequest, UsesWhatIsStored) {
          {std::pair(text_at(second, "id"), second), {"unknown", second}, {text_at(first, "id"), first}}) {
         EXPECT_EQ(connect("one", {{"identityId", id}}), "connected");
         EXPECT_EQ(label, "Home");
-        EXPECT_EQ(registry.active_tab()->session.label, "one");  // the tab shows the server's own name
+        EXPECT_EQ(registry.active_tab()->session.label, "one");  // after the login: the server's own name
         EXPECT_EQ(server.world.clients.begin()->second.properties["client_unique_identifier"],
                   text_at(used, "uniqueId"));
     }

@@ -25,7 +25,7 @@ struct SoundPackTest : testing::Test, TestProgram {
                                return {};
                            }};
     int reads = 0;
-    // for each played sound, the file's content and the volume
+    // The sounds that were played: the content of each file, and the volume.
     std::vector<std::pair<std::string, double>> played;
     std::atomic<int> reading = 0;
     bool is_one_by_one = true;

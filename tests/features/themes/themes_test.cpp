@@ -88,8 +88,8 @@ TEST_F(ThemesTest, AThemeCanBeSwitchedOffOnAFullDisk) {
 
 TEST_F(ThemesTest, AThemeThatCrashesWindowsIsSwitchedOffAndTheUserIsTold) {
     install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
-    // Simulates crashes of a window at these times after the user has chosen the theme. Returns the theme
-    // that is active afterwards.
+    // The user chooses the theme "heavy". Then a window crashes at each of the times in `deaths`, counted
+    // from that choice. Returns the theme that is active afterwards.
     auto look_after = [&](std::vector<seconds> deaths, const char* whose_fault = "",
                           const char* window = "main") {
         runtime.spawn([&]() -> Task<> {

@@ -164,7 +164,7 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
         return all;
     };
     EXPECT_EQ(choose("Unmute speakers", closed), "voice:set-deafened false");
-    tab->session.input_muted = true;  // the user talks on the second server, although the first one is active
+    tab->session.input_muted = true;  // muted on the active server; the user talks on the second one
     choose("Mute microphone", open);
     EXPECT_EQ(heard_on(), "");
     choose("Unmute microphone", closed);

@@ -153,9 +153,9 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
                                 // pressing Ctrl does not change a whisper that has already begun
                                 {"8CC8", "888-"},
                                 {"98C98C", "999c--"},
-                                // F8, F9 and Ctrl+F8 start whispers. The user holds F9 and F8, and then also
-                                // presses Ctrl. From then on, F8 only counts as a part of Ctrl+F8. So it does
-                                // not start its own whisper when the user releases F9.
+                                // F8, F9 and Ctrl+F8 each start a whisper. The user holds F9 and F8, and then
+                                // presses and releases Ctrl. Since then, F8 only counts as a part of Ctrl+F8.
+                                // So it does not start its own whisper when the user releases F9.
                                 {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
                                 {"C7C77C7", "-t--pt-"}}) {
@@ -340,8 +340,8 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
                 testing::HasSubstr("höchstens 255"));
     EXPECT_EQ(list(), Json({9}));
 
-    // For a while the microphone is open on another server. The client id 9 belongs to another person there,
-    // so the whisper list must not apply.
+    // The whisper list of the first server contains the client id 9. Now the user talks on another server,
+    // where this id belongs to somebody else. The whisper list must not apply there.
     auto other = open_tab("other");
     add_client(*other, 9, "stranger");
     registry.active = "other";
@@ -756,7 +756,7 @@ TEST_F(PageInFront, ClosesTheMicrophoneWhateverTheClockSays) {
     press(f8);
     EXPECT_TRUE(state("muted"));
     ask("set-muted", false);
-    const auto an_hour = 3'600'000;  // someone has set the computer's clock back by an hour
+    const auto an_hour = 3'600'000;  // the clock was set back by an hour before the next key press
     ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds() - an_hour}});
     EXPECT_TRUE(state("muted"));
 }

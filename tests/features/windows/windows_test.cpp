@@ -25,8 +25,9 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        // Creates the `AccountFile` without `add_forum`, because `add_forum` also starts a timer that never
-        // ends. Then `run_until_idle` would never return.
+        // Normally `add_forum` creates the `AccountFile`, which `add_admin` needs. But `add_forum` also
+        // starts a timer that never ends, so `run_until_idle` would never return. So the test creates the
+        // `AccountFile` itself.
         program.keep<AccountFile>(runtime, settings, secrets);
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
                              add_server_form, add_channels, add_people, add_permissions, add_admin,
@@ -445,8 +446,9 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // The main window controls one video window: the newest one without a title. When a video window gets a
-    // title, the main window no longer controls it, and the video window gets a size of its own.
+    // The main window can control only one video window, for example maximize it: the newest one without a
+    // title of its own. When this window gets a title, the main window no longer controls it, and it gets
+    // another size.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");

@@ -1,5 +1,5 @@
-// Places people around the user like the players in a game. The game sends the positions about 20 times a
-// second to http://127.0.0.1:47800/
+// A plugin for spatial sound: the user hears people from where they are in a game. The game sends the
+// positions about 20 times a second to http://127.0.0.1:47800/
 //   { "me": { "x": 0, "z": 0, "yawDeg": 90 }, "players": [{ "name": "Ann", "x": 3, "z": 4 }] }
 import http from 'http';
 

@@ -42,8 +42,8 @@ export async function inFront(): Promise<ConnectionSummary | undefined> {
   return connections.find(({ id }) => id === activeConnectionId);
 }
 
-// Whether the tab still belongs to the same server. The user may have connected to another server in this
-// tab.
+// Whether the tab still exists and still belongs to the server with this address. The user may have connected
+// to another server in this tab.
 export async function isStillThere({ id, address }: ConnectionSummary): Promise<boolean> {
   const { connections } = await request('connection:list');
   return connections.some((each) => each.id === id && each.address === address);

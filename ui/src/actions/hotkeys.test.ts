@@ -54,7 +54,7 @@ test.each([
 
 test('shortcuts work on keyboards without Latin letters, and follow the letters on all others', () => {
   expect(latinLetterOf(press('л', 'KeyK'))).toBe('k');
-  expect(latinLetterOf(press('k', 'KeyV'))).toBe('k'); // "V" on a US keyboard types "k" on a Dvorak keyboard
+  expect(latinLetterOf(press('k', 'KeyV'))).toBe('k'); // on a Dvorak keyboard, the US key "V" types "k"
   // On a Dvorak keyboard, the key in the place of "W" types a comma. It must not work as Ctrl+W, which closes
   // the tab.
   expect(latinLetterOf(press(',', 'KeyW'))).toBe(',');
@@ -106,7 +106,7 @@ test('a key that gets a new use loses its old one', async () => {
     return [pushToTalkKey, whisperHolds[0]?.binding, ...hotkeys.map(({ action }) => action)];
   };
   chooseHotkey('microphone-toggle', 'f9');
-  chooseTalkKey('f9'); // F9 no longer mutes the microphone, or the user would mute themselves when they talk
+  chooseTalkKey('f9'); // F9 no longer mutes the microphone, since the user now presses it to talk
   expect(uses()).toEqual(['f9', undefined]);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // the talk key may also be a whisper key
   expect(uses()).toEqual(['f9', 'f9']);

@@ -5,7 +5,7 @@ import { connections, onServer, type Server } from '../stores/servers';
 import type { ChatMessage } from '../backend/chat';
 import { t } from '../texts';
 
-const typingPause = 4_000; // milliseconds
+const typingPause = 4_000; // milliseconds between two reports that the user is typing
 let toldTyping = { to: '', at: 0 };
 
 // Tells the partner of a private conversation that the user is typing, at most every 4 s. In channels nobody

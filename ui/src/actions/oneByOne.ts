@@ -35,7 +35,7 @@ export function oneByOne<T>(
   let left = items;
   const workThrough = async () => {
     const failed: T[] = [];
-    const refused = new Map<string, string[]>(); // names of the items, by the reason
+    const refused = new Map<string, string[]>(); // error text -> names of the items that failed with it
     for (const item of left) {
       try {
         await work(item);

@@ -13,7 +13,7 @@ export interface ConnectionSummary {
   label: string;
   address: string;
   state: ConnectionState;
-  wasThere: boolean; // the user has already been logged in to this server in this tab
+  wasThere: boolean; // whether the user has been logged in to this server in this tab at least once
   away: boolean;
   awayMessage: string;
 }
@@ -193,12 +193,12 @@ declare module './channels' {
     // Sent after a login, but not after a reconnect. `channel` is the channel that the user wanted to enter.
     // The server may have put them into another one.
     'connection:on-channel-wished': { connectionId: string; channel: string };
-    // after a reconnect, the user is in another channel than before
+    // Sent if a reconnect has put the user into another channel than before.
     'connection:on-place-lost': { connectionId: string };
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
-    // Sent when the program starts without connecting to the favourites. The last time, it ended soon after
-    // it had connected to them, perhaps because of a crash.
+    // Sent when the program starts, but does not connect to the favourites: the last time, it ended soon
+    // after it had connected to them, perhaps because of a crash.
     'connection:on-favorites-held': null;
   }
 }

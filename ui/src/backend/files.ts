@@ -6,7 +6,7 @@ export interface FileEntry {
   type: 'directory' | 'file';
   size: number;
   path: string; // path of the folder that contains this entry
-  datetime?: number; // seconds
+  datetime?: number; // when the file was last changed, in seconds since 1970
 }
 
 export interface TransferProgress {
