@@ -78,7 +78,9 @@ export interface ClientNode {
     clid: number;
     cid: number;
     uid: string | null;
-    nickname: string; // with a mark if somebody else's name looks the same; `ownName` has no mark
+    // If somebody else's name looks the same, a mark is added to this name. `ownName` is the name without the
+    // mark.
+    nickname: string;
     ownName?: string;
     isSelf: boolean;
     canTalk: boolean;

@@ -103,8 +103,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     },
     onKey,
   });
-  // A new table takes the focus unless another element has it. The user can then search or use the arrow keys
-  // at once.
+  // When the table appears, its search field gets the focus, unless another element already has it. If there
+  // is no search field, the rows get it. The user can then search or use the arrow keys at once.
   useEffect(() => {
     if (document.activeElement === document.body) (search.current ?? list.ref.current)?.focus();
   }, []);

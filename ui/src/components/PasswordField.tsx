@@ -10,7 +10,8 @@ interface PasswordFieldProps {
   onChange: (password: string | undefined) => void;
 }
 
-// The page never learns the current password. So an empty field keeps it, and removing it needs a button.
+// A field for a password that may already be set. The page never learns the current password. So an empty
+// field keeps it, and the user needs a button to remove it.
 export function PasswordField({ label, password, isSet, longest, isReadable, onChange }: PasswordFieldProps) {
   const field = useId(); // connects the label with the field, so that a click on the label focuses the field
   const isRemoved = isSet && password === '';

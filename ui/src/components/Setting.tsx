@@ -92,8 +92,8 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           aria-label={title}
           onPointerDown={() => void (isClicked.current = true)}
           onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          // The slider also loses the focus when the user changes to another window. It still counts as
-          // clicked then, because it gets the focus back when the user returns.
+          // When the slider loses the focus, it no longer counts as clicked. But if the user has only changed
+          // to another window, it still does, because it gets the focus back when they return.
           onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />

@@ -15,8 +15,8 @@ interface WindowButtonsProps {
   close?: () => void;
 }
 
-// Milliseconds. When the user closes a window, it first waits this long for running work. Most work is
-// finished by then, so that the user need not be asked about it.
+// Milliseconds that a closing window waits for running work before it asks the user. Most work is finished by
+// then, so that no question is needed.
 const usualWork = 500;
 const closeNow = () => tellWindow('plugin:window|close');
 

@@ -9,7 +9,7 @@ export interface Column<Row> {
   order?: (row: Row) => number; // a number to sort by, if the text would sort wrongly
   look?: (row: Row) => string; // a CSS class for the cell
   iconOf?: (row: Row) => LucideIcon; // shown before the text
-  iconText?: (row: Row) => string; // what only the icon shows, for screen readers
+  iconText?: (row: Row) => string; // the icon's meaning as text, for screen readers
   isId?: boolean; // the text is an id: short searches match only its beginning
   isExtra?: boolean; // hidden in narrow windows
 }

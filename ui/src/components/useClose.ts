@@ -3,9 +3,9 @@ import { tellWindow } from '../backend/backend';
 
 let showWaiting = () => false;
 
-// Sets the function `show`, which is called when a form was saved and its window is about to close. The
-// window may have been asked to show something else while the form had unsaved input. In this case `show`
-// displays it now and returns true, and the window stays open.
+// Sets the function `show`. It is called when a form was saved and its window is about to close. The user may
+// have opened other content in this window, which has to wait while there is unsaved input. If such content
+// is waiting, `show` displays it and returns true, and the window stays open.
 export const setNextContent = (show: () => boolean): void => void (showWaiting = show);
 
 // Returns a function that closes the window after its form was saved. If the window shows other content by

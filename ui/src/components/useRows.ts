@@ -9,7 +9,7 @@ type SelectionMode = 'one' | 'range' | 'toggle' | 'none';
 interface RowsOptions<Row> {
   rows: Row[];
   idOf: (row: Row) => string;
-  nameOf?: (row: Row) => string; // the text that typed letters search
+  nameOf?: (row: Row) => string; // typing the beginning of this name moves the focus to the row
   rowHeight: number;
   headHeight?: number; // height of the header that covers the first rows
   current: string | null; // id of the row that keys act on; null = the first row

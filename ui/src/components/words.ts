@@ -85,7 +85,7 @@ export const formatWhole = (count: number): string =>
 export const formatMilliseconds = (time: number): string =>
   time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });
 
-// Some users choose names of invisible characters. The pages show a text instead of such a name, so that
+// Some names consist only of invisible characters. The pages show a text instead of such a name, so that
 // there is something to read and to click.
 export const shownName = (name: string): string =>
   /^[\s\u2800\p{M}\p{Default_Ignorable_Code_Point}]*$/u.test(name) ? t('tree.nameless') : name;

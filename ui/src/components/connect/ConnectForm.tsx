@@ -51,7 +51,9 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const { lastAddresses, accountShownAt } = useStore(settings);
   const [showMore, setShowMore] = useState(false);
   const [failed, setFailed] = useState<Words>('');
-  const hasSaidName = useRef(false); // whether the user has typed the nickname
+  // Whether the user has typed the nickname. Only then it is stored in the settings, and not if it comes from
+  // a link.
+  const hasSaidName = useRef(false);
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(withEndOfBan(errorWords(reason)));

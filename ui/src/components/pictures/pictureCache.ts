@@ -12,7 +12,7 @@ interface Entry {
   seekers: Fetch[]; // functions that load the picture, one for each visible element that needs it
 }
 
-const firstRest = 10_000; // milliseconds; doubled after each further failure
+const firstRest = 10_000; // ms until a failed picture is requested again; doubled after each further failure
 const longestRest = 300_000;
 // The cache's size is the total length of the pictures' URLs. For each picture, this number of letters is
 // added, because the cache also needs memory for other data.
@@ -56,8 +56,8 @@ export class PictureCache {
     };
   }
 
-  // Loads some pictures again, because they may have changed: those for which `isMeant` returns true. Each
-  // old picture stays until the new one has arrived.
+  // Loads all pictures again for which `isMeant` returns true, because they may have changed. Each old
+  // picture stays until the new one has arrived.
   renew(isMeant: (key: string, url: string | null) => boolean): void {
     for (const [key, entry] of this.entries) {
       if (!isMeant(key, entry.url)) continue;

@@ -75,7 +75,7 @@ interface LevelMeterProps {
   toVolume?: ReactNode; // a link to the volume setting, if it is on another page
 }
 
-// Shows the level of the microphone as long as this component is on the page, and how well others hear it.
+// Shows the level of the microphone, and tells the user how well others hear them.
 export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
   const bar = useRef<HTMLDivElement>(null);
   const [heard, setHeard] = useState<Heard>('nothing');

@@ -4,8 +4,8 @@ export type Heard = 'nothing' | 'hardly' | 'well';
 // reaches this level, most of its words are lost. To be heard well, a voice must be louder than this level by
 // `margin`.
 const margin = 15;
-// Milliseconds. This time starts when the user is first loud enough to be heard at all. If they are never
-// loud enough to be heard well during this time, the result is "hardly".
+// The time in milliseconds in which the user has to become loud enough to be heard well. It starts when they
+// are first loud enough to be heard at all. If they do not succeed, the result is "hardly".
 const patience = 3000;
 
 // Returns a function that takes each level of the microphone and tells how well others hear the user. `line`

@@ -56,8 +56,9 @@ function useNames(server: Server, rows: BanGroup[] | null): ReadonlyMap<string, 
         missing = missing.filter((uid) => !known.has(uid));
       }
       if (!may(server.id, 'b_virtualserver_client_dbsearch')) return;
-      // Starts with the latest bans, because users mostly look for those. The number of requests is limited,
-      // because servers disconnect clients that send thousands.
+      // Requests the missing names one by one. The names for the latest bans come first, because users mostly
+      // look for those. The number of requests is limited, because servers disconnect clients that send
+      // thousands.
       for (const pattern of missing.reverse().slice(0, mostQuestions))
         learn(await request('connection:find-client-db', { ...onServer(server), pattern, byUniqueId: true }));
     };

@@ -26,7 +26,9 @@ export default function ClientDbWindow({ params }: WindowProps) {
   );
 }
 
-const pageSize = 2000; // a full answer has this many people, or slightly more
+// The number of people in a full answer, which may also have slightly more. An answer with fewer people is
+// the last one.
+const pageSize = 2000;
 const searchDelay = 400; // milliseconds
 
 const idOf = ({ clientDatabaseId }: KnownClient) => String(clientDatabaseId);

@@ -55,8 +55,9 @@ export async function findOwnAddress(
 
 const isHitByName = (pattern: string, name: string): boolean => {
   if (patternText(pattern) === name) return true;
-  // The pattern is a regular expression that another user has written, and some regular expressions would
-  // take forever to match. So a pattern with special characters is not matched with the name.
+  // The pattern is a regular expression from another user, and some regular expressions take forever to
+  // match. So it is never run. A pattern without special characters is searched for as plain text, and any
+  // other pattern counts as not matching.
   return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
 };
 

@@ -200,7 +200,8 @@ declare module '../../backend/channels' {
     'server-nicknames:delete': [{ id: number }, OwnNicknames];
   }
   interface Events {
-    // A new server waits for its owner to enter the privilege key that makes them an administrator.
+    // Sent when a new server waits for its privilege key. The owner of the server enters this key to become
+    // an administrator.
     'connection:on-privilege-key-requested': { connectionId: string; serverName: string };
     // The result of using a privilege key that the user entered when they connected.
     'connection:on-privilege-key-used': {

@@ -229,8 +229,9 @@ function Position({ player, bot, isOff }: { player: Player; bot: BotState; isOff
   );
 }
 
-// Renders again with each second of the song while the window is visible. More often would be a waste:
-// rendering is expensive, and a second moves the bar by a pixel or two.
+// Renders the component again after each second of the song, as long as the window is visible. It does not do
+// so more often, because rendering is expensive, and in a second the progress bar only moves by a pixel or
+// two.
 function useRenderEachSecond(player: Player, isRunning: boolean): void {
   const [, draw] = useState(0);
   useEffect(() => {

@@ -179,7 +179,8 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       ],
     });
   };
-  // The list has the usual permissions, and also each other permission that has a value.
+  // The page always lists the permissions for the actions on a playlist (`usual`). It lists any other
+  // permission only if that permission has a value.
   const usual = person ? powers : demands;
   const names = [...usual, ...Object.keys(values ?? {}).filter((name) => !usual.includes(name))];
   return (

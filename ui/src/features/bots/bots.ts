@@ -20,8 +20,8 @@ const of = (server: Server, bot: ClientNode) => ({ ...onServer(server), botId: b
 
 export const isBot = ({ type }: { type: string }): boolean => type === 'bot';
 
-// Whether a bot plays this playlist. Some servers do not tell every client the bot's `playlistId`. Then the
-// playlist's `botDatabaseId` is compared.
+// Whether a bot plays this playlist. Some servers do not tell every client the bot's `playlistId`. In this
+// case, the playlist counts as played if its `botDatabaseId` is that of the bot.
 export const plays = (bot: BotNews, playlist: Playlist): boolean =>
   bot.playlistId > 0 ? bot.playlistId === playlist.id : bot.botDatabaseId === playlist.botDatabaseId;
 

@@ -38,7 +38,7 @@ export interface BotSettings {
   channelCommander: boolean;
   prioritySpeaker: boolean;
   notifySongChange: boolean;
-  replayMode: number; // 0 = once, 1 = all over again, 2 = in any order, 3 = one song
+  replayMode: number; // 0 = all songs once, 1 = all songs in a loop, 2 = random order, 3 = one song in a loop
   maxPlaylistSize: number; // 0 = no limit
   deletePlayed: boolean;
 }

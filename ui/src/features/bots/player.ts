@@ -65,8 +65,8 @@ export class Player {
 
   private async look(): Promise<void> {
     const bot = this.bot.get();
-    // Whether the song should be over by now. Some servers do not report when the same song starts again, so
-    // the page has to ask the server then.
+    // Whether the song should be over by now. If so, the page asks the server, because some servers do not
+    // report when the same song starts again.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
     // A live stream always seems to be over. So the server is asked at most every 5 s whether the song has
     // really ended.

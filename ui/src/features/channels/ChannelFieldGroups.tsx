@@ -13,7 +13,8 @@ export type ChannelFields = Omit<
   'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
 > & {
   passwordSet?: boolean;
-  // the channel is already the default; only making another channel the default changes that
+  // True if the saved channel is the server's default channel. The user cannot turn this off here, but only
+  // by making another channel the default.
   wasDefault?: boolean;
   // Whether the saved channel is permanent or semi-permanent. If the user makes it temporary, they are warned
   // that its files may be lost.
@@ -27,7 +28,8 @@ interface ChannelFieldGroupsProps {
   siblings: { id: string; name: string }[];
   connectionId: string;
   types?: readonly ChannelFields['channelType'][]; // the types that the user may create
-  // the user may not choose all settings: the server chooses those that they do not change
+  // True if the user has no right to choose all settings of a new channel. The server then chooses each
+  // setting that the user does not change.
   isRestDecided?: boolean;
   change: (part: Partial<ChannelFields>) => void;
 }

@@ -57,8 +57,9 @@ export function CreateChannel({ params }: WindowProps) {
   // Some users may create channels but not choose all settings. For them, only the changed settings are sent,
   // or the server would refuse the channel.
   const isWhole = may('b_channel_modify_settings');
-  // The position that the user has chosen for the new channel: below the channel with the id `after`. After
-  // "Create and add another", the next channel comes below the previous new one, whose name is `below`.
+  // The position that the user has chosen for the new channel. `after` is the id of the channel above it.
+  // After "Create and add another", the next channel comes below the one that was just created. `below` is
+  // the name of that channel.
   const [place, setPlace] = useState<{ after: string; below?: string }>();
 
   useStore(server?.tree.shape ?? still);

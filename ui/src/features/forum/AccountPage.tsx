@@ -13,7 +13,8 @@ import { run } from '../../stores/dialogs';
 import { withoutControls, t } from '../../texts';
 import { BadgeCards } from './BadgeCards';
 
-// The user's account at the maker's forum, or the form to log in.
+// The page for the user's account at the forum of the program's maker. If the user is not logged in there, it
+// shows the form to log in.
 export default function AccountPage() {
   const known = useForum();
   if (!known) return null;

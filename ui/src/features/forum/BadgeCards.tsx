@@ -34,9 +34,8 @@ export function BadgeCards() {
   }, []);
 
   const most = Math.min(badges?.equipMax ?? 0, 8);
-  // While a request is running: the latest badges that the user has chosen. null = no request is running. If
-  // the user clicks several times during a request, only the latest choice is sent when the request has
-  // ended.
+  // The latest badges that the user has chosen while a request is running. null = no request is running. If
+  // the user clicks several times during a request, only the latest choice is sent afterwards.
   const newest = useRef<Badge[] | null>(null);
   async function choose(next: Badge[]): Promise<void> {
     const isAsking = newest.current !== null;
@@ -101,7 +100,8 @@ export function BadgeCards() {
 
 interface ChosenBadgesProps {
   badges: Badge[];
-  // shows the badges in this order while the user drags one; null = the old order
+  // While the user drags a badge, this function shows the badges in a new order. With null, it shows them in
+  // the old order again.
   order: (badges: Badge[] | null) => void;
   choose: (badges: Badge[]) => void;
   children: ReactNode; // rows that are shown above the list of chosen badges

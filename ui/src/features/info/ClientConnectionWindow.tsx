@@ -11,8 +11,8 @@ const quota = (used: number, limit: number | 'unlimited'): string =>
     ? formatBytes(used)
     : t('info.peopleOf', { count: formatBytes(used), max: formatBytes(limit) });
 
-// This program does not tell servers its ping and its packet loss. So these figures are missing for people
-// who use this program.
+// Whether the server knows a person's ping and packet loss. This program does not tell them to servers, so
+// they are unknown for people who use it.
 const isMeasured = ({ pingMs }: ClientConnectionInfo): boolean => pingMs > 0;
 
 const kinds = ['speech', 'keepalive', 'control'] as const;

@@ -43,7 +43,8 @@ export function Sharing() {
 
 function SummaryView({ server, summary }: { server: Server; summary: ShareSummary }) {
   const { name, count, names, hasSound, isHidden } = summary;
-  // the running share, for example with its preview; undefined in all windows except the main window
+  // The share itself, with its preview. Only the main window has it. In all other windows it is undefined,
+  // and only the data in `summary` are known.
   const share = shareOf(summary);
   const about = useId();
   const self = useStore(server.tree.self);

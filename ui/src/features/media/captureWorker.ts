@@ -24,11 +24,11 @@ const colorSpace: VideoColorSpaceInit = {
 // second, for new viewers. Later repeats are rarer, to save processor time. But the pause must stay below 3
 // s: after that, viewers request a complete new picture, which costs more and is less sharp.
 const mostSoon = 10;
-const soon = 100; // ms
+const soon = 100; // ms between the quick repeats of the last picture
 const pauses = [1000, 1000, 1000, 1000];
 const lastPause = 2500;
 
-const previewPause = 1000; // ms
+const previewPause = 1000; // ms between two pictures of the preview
 const previewSide = 128; // pixels of the longer side
 
 const soundDelay = 45; // ms; sound arrives later than pictures, so pictures are delayed as well

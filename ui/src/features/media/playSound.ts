@@ -11,8 +11,8 @@ export interface PlayedSound {
   end: () => void;
 }
 
-// The program plays the sound, not the browser, so that deafening, the volume and the output device apply to
-// it.
+// The program plays the sound, not the browser. So the user can turn it off together with all other sound,
+// and their volume and output device apply to it.
 export function playSound(server: Server, track: MediaStreamTrack): PlayedSound {
   // A muted audio element plays the track, because the browser only decodes tracks that are being played.
   const listener = new Audio();

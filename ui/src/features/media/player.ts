@@ -38,7 +38,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let state = -1;
   let rate = 1;
   let orderedAt = -patience;
-  let place = 0; // s in the video, also while it loads
+  let place = 0; // the player's position in the video in seconds, also while it loads
   let isJumping = false;
   // The number of seconds that the player needs to load after a jump in the video. Each jump goes this much
   // further ahead, so that the player is not late when it continues.
@@ -47,8 +47,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let known = togetherOn(server)?.position;
 
   // Stores the position of the user's player as the common position. If `isNews` is true, the other people
-  // get it at once. `known` is the common position that this player already knows about, so it gets the new
-  // position, too. Otherwise the page would take it for news from somebody else, and send it back to the
+  // get it at once. The new position is also stored in `known`, which is the common position that this player
+  // already follows. Otherwise the page would take it for news from somebody else, and send it back to the
   // player as a command.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;

@@ -14,7 +14,7 @@ export interface Quality {
   keeps: 'size' | 'motion';
 }
 
-const patience = 10_000; // ms; then a missing answer or a stalled connection counts as failed
+const patience = 10_000; // ms until a missing answer or a stalled connection counts as failed
 // Limits the number of ICE candidates from a server. This computer sends packets to each address, so a
 // hostile server could use it to attack others.
 const mostCandidates = 100;
@@ -169,7 +169,7 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // stops the tracks again: a waiting call of `sendTracks` may have started them
+      rest(); // a call of `sendTracks` that was waiting may have started the tracks again
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));

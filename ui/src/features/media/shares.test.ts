@@ -35,7 +35,8 @@ test('if the desktop ends a share, that is no failure, and the notice stays unti
   };
   expect(end(true)).toMatchObject({ isFailure: true });
   expect(end(false)).toMatchObject({ isFailure: false, action: { label: 'media.again' } });
-  // no window has the focus for a minute, because the user has locked the screen
+  // No window has the focus for a minute, for example because the user has locked the screen. During this
+  // time the notice must not disappear.
   vi.advanceTimersByTime(60_000);
   focus(true);
   vi.advanceTimersByTime(7_000);

@@ -351,8 +351,9 @@ export function startShares(askWhatToShow: typeof ask): void {
     if (reason === 'stopped') remove(share);
     else stopFor(share, say(words ?? message));
   });
-  // The server has changed the highest allowed bitrate, for example because the user has entered another
-  // channel.
+  // The server has changed the highest bitrate that it allows for a share, for example because the user has
+  // entered another channel. The share continues with this bitrate. But if it is 0, the user may no longer
+  // share, and the share ends.
   onEvent('media:on-local-broadcast-limited', ({ connectionId, mode, bitrate }) => {
     const share = shares.get().find((each) => each.server.id === connectionId && each.video === mode);
     if (!share) return;

@@ -29,8 +29,8 @@ export interface Together {
   hasJoined: boolean; // nothing is loaded from the video site until the user joins
   guestsMay: boolean; // not only the leader may pause the video, jump in it and choose another one
   position: Position;
-  // When the video began, or when the lost connection came back, as a time of `performance.now()`. Infinity =
-  // the connection is lost at the moment.
+  // The time of `performance.now()` at which the video began. If the connection was lost in the meantime,
+  // this is the time at which it came back. Infinity = the connection is lost at the moment.
   since: number;
 }
 

@@ -107,7 +107,8 @@ test('after a restart of the server the user does not watch somebody else with t
   status.set({ state: 'reconnecting' });
   stopWatching(server);
   status.set({ state: 'connected' });
-  await list(screen(8, 'mallory')); // Mallory now has Bob's old client number
+  // Mallory now has Bob's old client number, but this stream must not open by itself
+  await list(screen(8, 'mallory'));
   expect(watched.get()).toEqual([]);
 });
 

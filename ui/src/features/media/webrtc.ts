@@ -1,4 +1,4 @@
-// Features of the browser for creating and reading tracks that TypeScript does not know.
+// TypeScript has no types for these browser features, which create media tracks and read their content.
 export interface Generator<T> extends MediaStreamTrack {
   writable: WritableStream<T>;
 }

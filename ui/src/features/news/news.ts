@@ -12,7 +12,7 @@ export function startNews(): void {
   let language = currentLanguage();
   const ask = () =>
     quietly(
-      // News exist only in German and English.
+      // The news exist only in German and English. So users of any other language get the English news.
       request('app:refresh-status-news', { lang: language === 'de' ? 'de' : 'en' }).then((now) =>
         news.set(now ?? []),
       ),

@@ -61,7 +61,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   // The user's changes that the server has not confirmed yet. They are shown at once.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
   const last = useRef(Promise.resolve()); // the latest change; the next one waits for it
-  const declined = useRef(0); // id of the group for which the user has just cancelled the dialog
+  const declined = useRef(0); // id of the group whose confirmation dialog the user has just cancelled
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =

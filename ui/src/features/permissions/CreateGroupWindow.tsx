@@ -93,7 +93,7 @@ export default function CreateGroupWindow({ params }: WindowProps) {
 function useGuests(server: Server | null, groups: Group[] | null): Group | null | undefined {
   const [id, setId] = useState<number>();
   useEffect(() => {
-    if (!server || !groups) return; // the effect runs again when the groups of the server are loaded
+    if (!server || !groups) return; // waits for the groups: this effect runs again when they are loaded
     let isWanted = true;
     const take = (found = 0) => void (isWanted && setId(found));
     standardGroup(server, 'server').then(take, () => take());

@@ -16,7 +16,7 @@ interface ValuesPaneProps {
   nameSource?: (source: Source) => string;
 }
 
-// Tells the user which permission they need to edit this page.
+// Returns the text that tells the user which permission they need to change the values on this page.
 function missingPower(connectionId: string): string {
   const power = permissionTitle(permissionsFor.changePermissions[0]!);
   return mayElsewhere(connectionId, ...permissionsFor.changePermissions)

@@ -34,10 +34,10 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
 }
 
 // Adds people to a server group, or removes them if `isMember` is false. People for whom nothing changes are
-// skipped, because the server would return an error for them. `before` tells which of the people are members
-// so far: 'all', 'none', or 'some', which means those that are members in the channel tree. The tree may not
-// show the effect of the user's previous click yet. So `before` is 'all' if that click has added all these
-// people, and 'none' if it has removed them all. Resolves to false if the user cancels.
+// skipped, because the server would return an error for them. `before` tells who is a member so far: 'all' =
+// all these people, 'none' = none of them, 'some' = those who are members in the channel tree. The tree may
+// not show the effect of the user's previous click yet. So after a click that has added or removed all these
+// people, pass 'all' or 'none'. Resolves to false if the user cancels.
 export const setMembers = (
   server: Server,
   people: ClientNode[],

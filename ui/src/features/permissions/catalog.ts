@@ -6,7 +6,7 @@ export interface Permission {
   id: number;
   name: string;
   title: string; // what it allows, in plain words
-  description: string; // the server's description; '' = it says no more than the title
+  description: string; // the server's description; '' if it would only repeat the title
   isSwitch: boolean;
   searched: Folded;
 }

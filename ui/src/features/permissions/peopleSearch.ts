@@ -76,7 +76,7 @@ export function usePeople(server: Server, search: string) {
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {
-    // false = the search in the server's database has not ended yet
+    // Whether the search has ended. Until then, people from the server's database may be missing.
     isComplete: wanted.length < 2 || others?.search === wanted,
     people: [...there, ...remembered].slice(0, most),
     isMore:

@@ -20,7 +20,8 @@ declare module '../../backend/channels' {
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
-    // the window with pokes could not be shown, so the main window shows a notice about this poke
+    // Sent when the window with pokes could not be shown. The main window then shows a notice about this
+    // poke.
     'app:on-poke-waits': Poke;
   }
 }

@@ -152,7 +152,7 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
         <UnitField
           label={label}
           kind={field.kind}
-          // Some servers send the largest possible number for "unlimited".
+          // -1 means "unlimited". Some servers send the largest possible number instead.
           value={Number(value) > Number.MAX_SAFE_INTEGER ? -1 : Number(value)}
           none={field.kind === 'time' ? undefined : { value: -1, label: t('channelEdit.unlimited') }}
           onChange={set}

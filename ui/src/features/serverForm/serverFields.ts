@@ -16,7 +16,8 @@ export type ServerField =
   | { kind: 'password'; name: 'password' }
   | { kind: 'icon'; name: 'icon_id' }
   | { kind: 'number'; name: Short<Keys<number>>; min?: number; max?: number; isFraction?: true }
-  | { kind: 'time' | 'bytes' | 'bytes-per-second'; name: Short<Keys<number>> } // bytes can be unlimited
+  // A duration or an amount of data. Only an amount of data can be "unlimited".
+  | { kind: 'time' | 'bytes' | 'bytes-per-second'; name: Short<Keys<number>> }
   | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
   | { kind: 'switch'; name: Short<Keys<boolean>> };

@@ -1,6 +1,7 @@
 declare module '../../backend/channels' {
   interface Requests {
-    // the list of public servers, exactly as an external service has sent it
+    // Returns the list of public servers. It comes from an external service, and the backend passes it on
+    // unchanged.
     'weblist:list-servers': [null, unknown];
   }
 }
