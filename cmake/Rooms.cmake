@@ -64,8 +64,8 @@ kq_common_headers(kq_feature_test_headers
 # code can try more inputs. It is also instrumented: the fuzzer sees which code an input has reached, and
 # derives new inputs from that.
 set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
-# Without -fpch-codegen, each file contains its own inline functions, and the compiler can optimise them
-# better.
+# -fno-pch-codegen: each file gets its own copy of the inline functions from the precompiled headers, so the
+# compiler can optimise them better.
 kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options} -fno-pch-codegen)
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])

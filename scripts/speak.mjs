@@ -14,8 +14,8 @@ const folder = process.argv[2];
 const rate = 16000; // samples per second, as in the files of pico2wave
 const loudness = -22; // average loudness of the voice, in dB below full scale
 
-// `size` is the length of the speaker's throat, compared with that of the recorded voice. A larger one sounds male.
-// `pitch` is the pitch of the voice.
+// `size` is the length of the speaker's throat, compared with that of the recorded voice. A longer throat sounds
+// male. `pitch` is the pitch of the voice.
 const packs = {
   speech: { size: 1, pitch: 1.05 },
   speech_female: { size: 0.9, pitch: 1.2 },

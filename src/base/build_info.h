@@ -13,7 +13,7 @@ inline constexpr std::string_view build_channel = "beta";
 // The build takes these values from the top CMakeLists.txt.
 extern const std::string_view client_version;  // for example "4.3.4"
 extern const std::int64_t build_timestamp;     // Unix milliseconds
-extern const std::string_view build_services;  // JSON, like the member "services" of the settings
+extern const std::string_view build_services;  // URLs of outside services, as JSON, see services.h
 extern const std::string_view update_service;  // "https://updates.example.org"; "" = none
 extern const std::string_view update_key;      // updates must be signed with this key: Ed25519, Base64
 

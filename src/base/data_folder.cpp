@@ -36,9 +36,8 @@ bool is_here(const Guarded& known) {
     if (content == known.content) return true;
     if (id_of(known.folder) != known.id) return false;
     std::error_code error;
-    // The data folder is still the same one, so the disk is present. The mark file, by which the program
-    // recognises the disk, may have been changed or deleted. But if it cannot be read for another reason, the
-    // disk has failed.
+    // The data folder is still the same one. So the disk is present, even if the mark file was changed or
+    // deleted. But if the mark file cannot be read for another reason, the disk has failed.
     return content || fs::status(known.mark, error).type() == fs::file_type::not_found;
 }
 

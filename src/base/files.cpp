@@ -161,8 +161,8 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
-    // Fail if the disk with the user's data is missing. The file may still be on that disk, so do not act as
-    // if it did not exist.
+    // If the disk with the user's data is missing, a file on that disk seems not to exist. So fail, and do
+    // not treat it as a new file.
     TRY(expect_data_folder(folder));
     // Only one thread at a time may change a file. There are several locks, and the file's path selects one
     // of them. So a slow write to one file blocks hardly any other file.
@@ -173,7 +173,7 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     std::error_code error;
     fs::path file = folder / name, aside;
     bool is_there = fs::exists(file, error);
-    // The disk has failed. Do not go on as if the file did not exist.
+    // An error means that the disk has failed. The file may still exist, so do not treat it as a new one.
     if (error) return system_error(error.value());
     if (is_there) {
         auto text = TRY(read_file(file));

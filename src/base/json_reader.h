@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// Builds a JSON value in `root`, for `Json::sax_parse`. It stops at the first error, and at the first value
-// that is nested too deeply. `root` then contains everything before that.
+// `Json::sax_parse` passes each part of a JSON text to this class, which builds the value in `root`. Parsing
+// stops at the first error, and at the first value that is nested too deeply. `root` then contains everything
+// before that.
 class JsonReader : public nlohmann::detail::json_sax_dom_parser<Json> {
     using Base = nlohmann::detail::json_sax_dom_parser<Json>;
 

@@ -15,8 +15,8 @@ namespace kq {
 // deleted, too, and the old file stays.
 class NewFile {
   public:
-    // Until `finish` is called, the file's name ends with `ending`. Without `rights`, the file gets the
-    // default permissions for new files.
+    // Until `finish` is called, the file's name ends with `ending`. `rights` are the permissions of the file.
+    // If they are missing, it gets the default permissions for new files.
     static Result<NewFile> create(const fs::path& place, std::string_view ending,
                                   std::optional<mode_t> rights = {});
     // Use this for a document in a folder that the user has chosen. If `place` is a symlink, the file to

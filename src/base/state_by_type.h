@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// Lets other parts of the program store their own data in an object, for example in a tab. The object has one
-// value of each C++ type, which is created at its first use and deleted with the object.
+// An object with a `StateByType`, for example a tab, can store data for other parts of the program.
+// `of<State>()` returns the object's only value of the type `State`. The value is created at its first use
+// and deleted with the object.
 class StateByType {
   public:
     template <class State>

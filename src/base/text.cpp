@@ -61,7 +61,8 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    // Qt removes a byte-order mark at the beginning of a text, so `first` may be empty
+    // Qt removes a byte-order mark at the beginning of a text. So `first` is empty if the first character is
+    // a byte-order mark.
     auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();
     return first.isEmpty() ? 0 : first.front();
 }
@@ -103,7 +104,7 @@ std::string strip_bbcode(std::string_view text) {
         plain.append(text.substr(at, open - at));
         auto tag = text.substr(open + 1, close - open - 1);
         tag.remove_prefix(std::min(tag.find_first_not_of('/'), tag.size()));
-        tag = tag.substr(0, 16);  // 16 characters, which is longer than any tag name
+        tag = tag.substr(0, 16);  // the first 16 characters are enough: tag names are shorter
         auto name = ascii_lower(tag.substr(0, tag.find_first_of("= ")));
         bool is_known = std::ranges::find(tags, name) != tags.end();
         if (!is_known) plain += '[';

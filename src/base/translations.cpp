@@ -23,7 +23,8 @@ namespace {
 
 struct Language {
     std::string_view code;
-    std::vector<std::string_view> names;  // in lower case, for `resolve_language`
+    // names and flag of the language, in lower case; used by `resolve_language`
+    std::vector<std::string_view> names;
 };
 
 const std::array<Language, 12> languages{{

@@ -108,12 +108,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool has_left = false;
     Signal left;
     std::stop_source stop;          // stops raising the security level of the user's identity
-    std::string network;            // identifies the network at the last check, see `connections.network`
+    std::string network;            // last result of `connections.network`; it changes with the network
     std::int64_t last_channel = 0;  // the channel to join after a reconnect; 0 = none
     // `wished_channel` is the channel that the user wanted to join at the first login. `left_channel` is the
     // channel that they were in before the connection was lost. Both are kept even if the server refuses the
-    // channel. `options.default_channel` or `last_channel` is then cleared, so that the next attempt does not
-    // request this channel again.
+    // channel. The channel that the next login requests is stored separately, in `options.default_channel` or
+    // `last_channel`. It is cleared after a refusal, so that it is not requested again.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
@@ -391,8 +391,8 @@ Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<Command
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        // The login takes long. Until it is complete, the previous tab gets the microphone back, so that the
-        // user can go on talking there.
+        // The login takes long. Until it is complete, the tab on which the user was talking before gets the
+        // microphone back, so that the user can go on talking there.
         if (!tab->session.connected_once) {
             return_microphone(*tab);
             sync_voice_routing(connections.registry);
@@ -490,7 +490,8 @@ void Connection::greet() {
     name_at_login = own_name();
     channel_at_login = session.own_cid;
     find_old_login();
-    // The old connection has ended, so the user can have their nickname back.
+    // If the user's old connection has ended, their nickname is free again. If the server has given them
+    // another name at the login, they get their own nickname back now.
     if (!old_login && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().remember_first(std::to_string(session.own_cid),

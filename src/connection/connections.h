@@ -70,7 +70,8 @@ struct Connections {
     // Functions of features that run after each login, also after a reconnect.
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 
-    // returns a text that changes when the computer uses another network; called every second
+    // Returns a text that identifies the computer's network, so it changes when the computer uses another
+    // network. Called every second.
     std::function<std::string()> network = network_state;
 
     // Whether the pages have fallen behind, because they still have to process many events. Meanwhile,

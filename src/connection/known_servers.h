@@ -20,9 +20,9 @@ std::string known_server_key(const fs::path& data_dir,
                              std::string_view address);  // returns "" at the first visit
 Result<> remember_server_key(const fs::path& data_dir, std::string_view address, std::string_view key);
 
-// Stores in "known-server-ids.json" which server was the first to use each unique id. The id belongs to that
-// server for ever: if another server uses the same id, the entry does not change. If the user accepts a new
-// key for a server, the server keeps its ids.
+// Servers have unique ids. The file "known-server-ids.json" stores which server was the first to use an
+// id. The id belongs to that server for ever: if another server uses the same id, the entry does not change.
+// If the user accepts a new key for a server, the server keeps its ids.
 ServerIds known_server_ids(const fs::path& data_dir);
 Result<> remember_server_id(const fs::path& data_dir, std::string_view id, std::string_view key);
 

@@ -14,7 +14,8 @@ constexpr milliseconds slice(4);  // the longest time to process commands before
 // pause before the next command while the pages still have many events to process
 constexpr milliseconds pause(5);
 constexpr milliseconds farewell(2500);  // how long to wait until the server has received the logout
-// limit for the server's commands that are not parsed yet
+// if the server's commands that are not parsed yet have more bytes than this, the program disconnects from
+// the server
 constexpr std::size_t most_waiting_bytes = 16 << 20;
 // Limits for a server that sends more than the pages can process. If its commands have been waiting for the
 // pages for `longest_flood`, and have more than `least_flood` bytes in total, the program disconnects from
@@ -85,8 +86,9 @@ Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::
     return self;
 }
 
-// `wire` has no socket of its own. So call this after each call of its functions: it sends the datagrams that
-// `wire` has created, and handles the voice packets and commands that have arrived.
+// `wire` has no socket. It only creates datagrams, and reads those that it is given. So call this function
+// each time after using `wire`: it sends the new datagrams, and handles the voice packets and commands that
+// have arrived.
 void LiveWire::exchange() {
     auto output = wire.take_output();
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
@@ -128,7 +130,7 @@ Task<> LiveWire::serve() {
             exchange();
         }
         if (!ended && check_flood()) end_with(make_error("failure.serverFloods", failure::flood));
-        if (ended) {  // the user has disconnected, so only the logout is still being sent
+        if (ended) {  // only the logout is still being sent, so drop the server's commands
             texts.clear();
             commands.clear();
             if (give_up == Time::max()) give_up = now + farewell;

@@ -45,7 +45,7 @@ class LiveWire {
     const std::optional<Error>& end() const { return ended; }
     const std::string& server_key() const { return wire.peer_key(); }
     const std::string& transcript() const { return wire.transcript(); }
-    // when a part of a command has last arrived
+    // the time when the newest part of a command has arrived from the server
     Time last_piece() const { return wire.statistics().last_piece; }
 
     std::string forum_proof;  // sent if the server asks the user to prove their forum identity
@@ -72,13 +72,14 @@ class LiveWire {
     std::deque<std::string> texts;  // commands from the server that are not parsed yet
     std::deque<Command> commands;   // parsed commands that are still waiting
     std::size_t waiting_bytes = 0;  // size of `texts`
-    // Used to detect a server that sends commands faster than the pages can process them: since when it has
-    // done so, and how many bytes of commands were parsed since then. `busy_since` is empty when no command
-    // is waiting.
+    // These two members help to detect a server that sends commands faster than the pages can process them.
+    // `busy_since` is the time since when commands have been waiting for the pages. It is empty when no
+    // command is waiting. `busy_bytes` is the size of all commands that were parsed since then.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
-    // Why the connection was closed. Commands that the server has sent before may still be waiting then.
-    // `ended` is set at the latest when they have been handled.
+    // `closed` is the reason why the connection was closed. Commands that the server has sent before may
+    // still be waiting then. `ended` is the reason why no more commands are handled. It is set at the latest
+    // when all waiting commands have been handled.
     std::optional<Error> closed;
     std::optional<Error> ended;
     bool opened = false;

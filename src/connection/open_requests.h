@@ -40,7 +40,7 @@ class OpenRequests {
         ReplySender<CommandReply> reply;
         Answered answered;
         std::vector<PropertyMap> rows;
-        bool has_codes;         // the rows of the answer have return codes; rows without one are events
+        bool has_codes;         // each row of the answer has a return code; a row without one is an event
         std::size_t bytes = 0;  // the approximate memory of the rows that have arrived
     };
     using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in the return code

@@ -154,8 +154,8 @@ boost::asio::awaitable<std::vector<std::string>> AddressResolver::candidates(std
     auto domain = srv_domain(address);
     if (!domain) co_return std::vector{with_port(address)};
 
-    // All SRV names are looked up at the same time. The answer for a preferred name is used even if it
-    // arrives later than the others.
+    // All SRV names are looked up at the same time, but their answers are used in the order of preference. So
+    // the program waits for the answer for a preferred name, even if another answer arrives earlier.
     std::vector<ReplyReceiver<std::vector<SrvRecord>>> answers;
     for (auto& name : srv_names(*domain)) {
         auto [sender, receiver] = make_reply<std::vector<SrvRecord>>(runtime);

@@ -36,7 +36,8 @@ class AddressResolver {
         std::function<boost::asio::awaitable<std::vector<SrvRecord>>(std::string name)> srv;
         std::function<Result<std::vector<std::string>>(const std::string& host)> host;  // may block
     };
-    // Uses the system's name servers and its function to look up hosts.
+    // This constructor uses the system's name servers for SRV records, and the system's own function to look
+    // up hosts.
     AddressResolver(Runtime& runtime, std::function<Task<std::string>(std::string nickname)> nickname);
     AddressResolver(Runtime& runtime, Sources sources) : runtime(runtime), sources(std::move(sources)) {}
 

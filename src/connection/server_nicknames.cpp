@@ -116,7 +116,8 @@ void ServerNicknames::refresh_later(bool force) {
 boost::asio::awaitable<void> ServerNicknames::load() {
     if (loaded) co_return;
     auto file = co_await runtime.on_pool([folder = data_dir] { return read_json_file(folder, file_name); });
-    if (std::exchange(loaded, true)) co_return;  // another look-up has already loaded the file
+    // while this look-up was reading the file, another one has already loaded it
+    if (std::exchange(loaded, true)) co_return;
     const Json* items = member(*file, "items");
     if (!items || !items->is_object()) co_return;
     entries = read_entries(*items);

@@ -30,7 +30,8 @@ std::optional<std::string> unpack(const PackedFile& file) {
         std::size_t no_room = 0;
         result = BrotliDecoderDecompressStream(decoder, &left, &next, &no_room, nullptr, nullptr);
         while (BrotliDecoderHasMoreOutput(decoder)) {
-            // 0 = get all decoded bytes; `BrotliDecoderTakeOutput` replaces the 0 by their number
+            // If `size` is 0, `BrotliDecoderTakeOutput` returns all decoded bytes, and sets `size` to their
+            // number.
             std::size_t size = 0;
             auto* piece = BrotliDecoderTakeOutput(decoder, &size);
             content.append(reinterpret_cast<const char*>(piece), size);

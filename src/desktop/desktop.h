@@ -28,7 +28,7 @@ struct Position {
 struct WindowOptions {
     std::string label;  // the window's unique name, like "settings"
     PageWorld world;    // the rights of the window's page
-    std::string page;   // a URL, or a path at `world.origin` like "index.html#/settings"
+    std::string page;   // a full URL, or a path below the URL `world.origin`, like "index.html#/settings"
     std::string title;
     Size size;
     Size minimum_size;
@@ -44,8 +44,9 @@ struct WindowOptions {
     bool stays_awake = false;  // the browser does not throttle the page while the window is hidden
     bool comes_back = true;    // the page is loaded again after a crash
 
-    // If set, the page may open pop-out windows and write into them. For that it calls `window.open` with the
-    // URL `kq.popouts`. A pop-out gets these options, and a number after its label.
+    // If set, the page may open additional windows, called pop-outs, and write their content. For that it
+    // calls `window.open` with the URL `kq.popouts`. A pop-out gets the options that are set here, and a
+    // number is added to its label.
     std::shared_ptr<const WindowOptions> popouts;
 };
 

@@ -108,9 +108,9 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// Called when a form was saved and its window is about to close. The user may have opened other content in
-// this window, which waits while a dialog asks about the unsaved input. Shows this content now. Returns false
-// if no other content is waiting.
+// Called when a form was saved and its window is about to close. While a dialog asks about unsaved input,
+// other content may be waiting to be shown in this window. If so, this function shows that content and
+// returns true. Otherwise it returns false.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();

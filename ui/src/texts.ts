@@ -138,7 +138,8 @@ export const isMoment = (at: number): boolean => Math.abs(at) <= 8.64e15;
 
 export function formatDate(at: number, style: keyof typeof dateStyles): string {
   if (!isMoment(at)) return '–';
-  // part of the cache key, because a date format keeps the time zone in which it was created
+  // the time zone is a part of the cache key, because a date format keeps the time zone in which it was
+  // created
   const zone = new Date().getTimezoneOffset();
   return (dateFormats[`${language} ${style} ${zone}`] ??= new Intl.DateTimeFormat(
     locale(),

@@ -26,7 +26,8 @@ test('dragged channels land where the pointer is, and a line or a frame shows it
     ['Attic', 0.1, 'ch-1', 'before ch-6', ['Attic', 1]],
     ['Attic', 0.5, 'ch-1', 'into ch-6'],
     ['Attic', 0.9, 'ch-1', 'after ch-6', ['', 1]],
-    // below the row of an expanded channel are the channels inside it, so the dropped channel moves into it
+    // the channels inside an expanded channel are shown below its row, so a channel that is dropped there
+    // moves into the expanded channel
     ['Games', 0.9, 'ch-1', 'into ch-3'],
     ['Bo', 0.9, 'ch-1', 'into ch-3'],
     ['Ana', 0.1, 'ch-6', 'after ch-1', ['---', 1]],

@@ -171,12 +171,12 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // True if there are already too many private conversations that the user has not looked at. A new message
-  // then opens no further conversation, and only the event log shows it. Otherwise somebody could fill the
-  // window with tabs, by writing under ever new names.
-  // `isOwn` is true if the server says that the user has written the message. A message that the user has
-  // really written belongs to a conversation that is already open. So the server must have invented all
-  // others, and they are limited, too.
+  // True if there are already too many private conversations that the user has not looked at. Then a new
+  // message opens no further conversation, and only the event log shows it. Otherwise somebody could fill the
+  // window with tabs, by writing under many different names.
+  // `isOwn` is true if the server says that the user has written the message. If that were true, the
+  // conversation would already be open. So the server has invented the message, and such messages are
+  // limited, too.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -293,8 +293,9 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // Call `waits` only after `open`. If the previous channel was deleted, `open` turns the unsent text for
-    // this channel into an undelivered message. Because of this message, the channel keeps its tab.
+    // `waits` tells whether a conversation has unread or undelivered messages. Call it only after `open`: if
+    // the previous channel was deleted, `open` turns the unsent text for that channel into an undelivered
+    // message. Because of this message, the previous channel keeps its tab.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);

@@ -61,8 +61,8 @@ export function readableColor(wanted: string): string {
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }
   names ??= document.createElement('canvas').getContext('2d')!;
-  // The canvas ignores invalid colours. So first set the normal text colour: it remains if `wanted` is
-  // invalid.
+  // If `wanted` is not a valid colour, the canvas ignores it and keeps the colour that was set before. So set
+  // the normal text colour first.
   names.fillStyle = seen.text;
   names.fillStyle = wanted;
   return /^#/.test(names.fillStyle) ? towardsText(names.fillStyle, seen.text, seen.ground) : seen.text;

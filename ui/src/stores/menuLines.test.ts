@@ -43,7 +43,8 @@ test('menus offer everything until it is known what the user may do, and follow 
   await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'kick', '-', 'new']));
   change({ [kick]: 0, [ban]: 1 });
   await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'ban', '-', 'new']));
-  expect(asked()).toBe(2); // one request for the first menu, and one for all 300 events of `change`
+  // the first menu has caused one request, and the 300 events that `change` sends have caused only one more
+  expect(asked()).toBe(2);
   change({ [kick]: -1 });
   await vi.waitFor(() => expect(may('c1', kick)).toBe(true));
   expect(may('c1', ban)).toBe(false);

@@ -32,8 +32,8 @@ function pauseTheme(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
-  // While a security question is open, the theme is off, and some code may have read the default colours. Now
-  // the theme is on again. So notify that code, and it reads the theme's colours.
+  // The theme was off while a security question was open, and is now on again. In the meantime, some code may
+  // have read the default colours. So notify all code that uses the theme, and it reads the theme's colours.
   if (!hasSecurityQuestion()) theme.change({});
 }
 

@@ -47,8 +47,8 @@ const audience = ({
 
 const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
 
-// Returns the state of the microphone, as the window shows it. `front` tells whether the server in the active
-// tab is connected, and `behind` whether a server in any other tab is.
+// Returns the state of the microphone, as the window shows it. `connected.front` is true if the server in the
+// active tab is connected, and `connected.behind` if a server in any other tab is connected.
 export function microphoneStatus(
   state: VoiceState | null,
   // `isSilenced`: the user has no right to talk in their channel

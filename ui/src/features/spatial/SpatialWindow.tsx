@@ -76,7 +76,8 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
     const i = unplaced.indexOf(client);
     if (i < 0) return { left: percent(client.uiX), top: percent(client.uiZ) };
     const [column, row] = [(i % columns) - (columns - 1) / 2, Math.floor(i / columns)];
-    // The first row of people is below the listener, the second one above, and so on.
+    // People whom the user has not placed yet are shown in rows. The first row is below the middle of the
+    // map, the second one above it, and so on.
     const down = (row % 2 ? -1 : 1) * (1 + Math.floor(row / 2));
     return { left: `${50 + column * 24}%`, top: `calc(50% + ${down * 34}px)` };
   }

@@ -7,7 +7,8 @@ import { Avatar } from '../../components/pictures/Avatar';
 
 // A cache of people's avatars on a server. People who have left keep their avatars beside their messages.
 interface Faces {
-  // value of `tree.shape` when `ids` was created; if it has changed since, `ids` is created again
+  // `tree.shape` changes when people come or leave. This is its value from the time when `ids` was created.
+  // If the two are different, `ids` is created again.
   shape: number;
   ids: Map<string, string>; // id of each person's node in the channel tree, by the person's unique id
   hashes: Map<string, string | null>;

@@ -29,7 +29,8 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  // The same tab may later connect to another server. So the address is needed, too, to identify the server.
+  // The tab's id alone does not identify the server, because the tab may later connect to another one. So the
+  // server's address is added.
   const place = `${server.id} ${server.address}`;
   const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
   // Scrolls to the active tab when the window becomes narrower.

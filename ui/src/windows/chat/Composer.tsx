@@ -13,7 +13,9 @@ const longest = 16_384; // bytes; the receivers cut off the rest of a message
 // Commands that start a private message in other programs, such as "/msg". Users might type them here by
 // habit. Here the text would be sent to everybody in the conversation, so the user has to confirm it.
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
-const longestAfterSearch = 3_000; // milliseconds between the search for a person and the first typed letter
+// Milliseconds. If the user starts to type within this time after a search for a person, the text may be
+// meant for that person only.
+const longestAfterSearch = 3_000;
 
 // The server for which the user was typing when the message field was removed, for example because somebody
 // has moved them to another channel. The next message field for this server takes the focus, so that the user
@@ -95,9 +97,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   function send(): void {
     if (!canSend) return;
     // If somebody has moved the user to another channel while they were writing, the message may be meant for
-    // the people in the previous channel. So the user has to confirm it before it is sent. There is one
-    // exception: the message is an older draft for the new channel, the user has not changed it, and nothing
-    // is unsent in the previous channel.
+    // the people in the previous channel. So the user has to confirm it before it is sent. Only an older
+    // draft for the new channel needs no confirmation, if the user has not changed it and nothing is unsent
+    // in the previous channel.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));

@@ -7,7 +7,8 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 interface Partners {
-  // value of `tree.shape` when `ids` was created; if it has changed since, `ids` is created again
+  // `tree.shape` changes when people come or leave. This is its value from the time when `ids` was created.
+  // If the two are different, `ids` is created again.
   shape: number;
   ids: Map<string, string>; // id of each person's tree node, by the id of their private conversation
 }
@@ -46,7 +47,8 @@ function partnerOf({ tree }: Server, conversation: string): ClientNode | undefin
   const shape = tree.shape.get();
   let known = partners.get(tree);
   if (known?.shape !== shape) {
-    // If a person is on the server twice, the first node counts.
+    // A person may be on the server twice. Their conversation then gets the first of their two nodes: the
+    // list is reversed, and `Map` keeps the last entry for each key.
     const people = tree.clients().reverse();
     const ids = new Map(people.map(({ id, meta }) => [privateId(meta.uid, meta.clid), id]));
     partners.set(tree, (known = { shape, ids }));

@@ -3,7 +3,9 @@ import type { Server } from '../../stores/servers';
 
 export const tabId = (id: string): string => `chat-${id}`;
 
-const pause = 5_000; // milliseconds; closing twice within this time may be a mistake
+// Milliseconds. If the user presses the shortcut for closing a conversation again within this time, it may be
+// a mistake.
+const pause = 5_000;
 let closed: { server: Server; at: number } | null = null;
 
 // Whether the user has closed a private conversation with the keyboard in the last few seconds. If no private

@@ -10,9 +10,9 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  // True if a failed attempt to connect has disconnected the server in the active tab. The tab of this
-  // attempt was then closed, so the tab of another server may be active now. Further attempts open a new tab.
-  // Otherwise they would disconnect that other server, too.
+  // True if the user has tried to connect to another server in the active tab, and this has failed. The
+  // previous server was disconnected, and the tab was closed. So the tab of a third server may be active now.
+  // Further attempts open a new tab, because they would otherwise disconnect that server, too.
   const hasTakenPlace = useRef(false);
 
   // Connects. If that fails, this window stays open, so that the user can try again. The tab of the failed

@@ -67,7 +67,8 @@ export default function FavoritesWindow() {
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
     bookmarks.set(now);
-    // Shows the saved favourite. A new one has got its id just now, and is the last in the list.
+    // Shows the saved favourite. If it is new, `changed` has no id for it. The backend has just given it one,
+    // and has added it at the end of the list.
     show(changed.id || (now.at(-1)?.id ?? null));
   }
 
@@ -94,7 +95,8 @@ export default function FavoritesWindow() {
         </ul>
         {list.length === 0 && <EmptyState Icon={Star}>{t('favorites.empty')}</EmptyState>}
         <div className="side-buttons">
-          {/* If there is no favourite yet, the form for a new one is open already. */}
+          {/* If there is no favourite yet, the window already shows the form for a new one. This button then
+              does not ask about unsaved input. */}
           <button
             className="kq-btn"
             onClick={() => isNew || (bookmark ? askBeforeLeaving(() => setNew(true)) : setNew(true))}

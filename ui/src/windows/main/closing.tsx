@@ -35,7 +35,8 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  // each login changes `state`, so that the effect tells the backend again about unread messages
+  // the effect below also depends on `state`, which changes with each login: the backend must then be told
+  // again about unread messages
   const state = useStore(server.status, (status) => status.state);
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;

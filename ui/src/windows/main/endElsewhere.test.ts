@@ -14,7 +14,8 @@ test.each(['connects again', 'closes the tab'])('the notice of a kick goes once 
   const follow = (state: string) =>
     backend.emit('connection:on-state-changed', { connectionId: 'c2', state } as never);
 
-  // The backend first sends the reason for the disconnect, and then the new state of the tab.
+  // The backend sends the reason for the disconnect before the new state of the tab. So the tab still has the
+  // state "connected" for a moment, which must not close the notice.
   showEndElsewhere(serverById('c2')!, 'Harbour: kicked');
   for (const state of ['connected', 'disconnected', 'connecting']) follow(state);
   expect(notices.get()).toHaveLength(1);

@@ -83,7 +83,7 @@ test('users who have forgotten their open microphone are notified when others he
   const hear = (part: object) => backend.emit('voice:on-state-changed', { ...voice.get()!, ...part });
   hear({ microphoneConnectionId: 'c1', pushToTalk: false });
   await pass(1);
-  shown.splice(0); // removes the notification that appears at the start
+  shown.splice(0); // the notification that appears at the start is not checked here
 
   for (const [minutes, pushToTalk, isTold] of [
     [5, false, false],

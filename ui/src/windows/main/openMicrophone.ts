@@ -104,7 +104,8 @@ function tellAfterAbsence(): void {
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
     // After the computer has slept, a lost connection may still count as connected for a moment. `look` has
-    // then stored the current time as the time of the last connection. So restore the old time.
+    // then stored the current time in `there`, which is wrong. So store the time again when the server was
+    // really connected last.
     if (!isBack) there.set(id, last);
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();

@@ -11,8 +11,8 @@ import { runThrottled } from '../../stores/runThrottled';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
 
-// Functions to call after a login, as soon as the channel tree shows which channel the user is in. Each
-// server has at most one, which is called once.
+// For each server: a function to call after a login, as soon as the channel tree shows which channel the user
+// is in. It is called once and then removed.
 const arrivals = new Map<string, (server: Server) => void>(); // functions by connection id
 // The latest notice about the user's channel, by server. It is closed when the user enters another channel.
 const told = new Map<Server, number>();

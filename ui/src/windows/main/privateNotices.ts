@@ -19,7 +19,8 @@ interface Told {
 // - The window is hidden or the task bar is not visible: a desktop notification appears, one for each person
 // until their messages are read.
 export function tellMessages(): void {
-  const told = new Map<string, Told>(); // by conversation
+  // new messages that the user was told about and has not read, by conversation
+  const told = new Map<string, Told>();
   // When the window gets the focus, closes the notifications about messages that the user has read. Messages
   // that are only in the event log count as read. `runThrottled` waits a moment, because new messages appear
   // in their conversations with a short delay.
@@ -38,8 +39,8 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    // True once the conversation has counted the new message as unread, which happens with a short delay. If
-    // the conversation has no unread messages after that, the user has read this one.
+    // A new message only counts as unread after a short delay. `wasUnread` is true from then on. If the
+    // conversation has no unread messages after that, the user has read the message.
     let wasUnread = false;
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();

@@ -19,9 +19,9 @@ export function useShortcuts(
     const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
-      // Ignores keys that the user presses in a video's own window. `passOnKeys` forwards them to this page,
-      // but only for the hotkeys. Menu shortcuts must not work there, because the user does not see the
-      // menus.
+      // A video can have its own window. `passOnKeys` forwards the keys from there to this page, so that the
+      // hotkeys work. Menu shortcuts must not work there, because the user does not see the menus. So
+      // forwarded keys are ignored here.
       if (!event.isTrusted) return;
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;

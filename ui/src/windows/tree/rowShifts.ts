@@ -18,7 +18,8 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
   return [...shares].find(([, share]) => share === most)?.[0] ?? 0;
 }
 
-const few = 5; // rows; a person who has moved further than this has changed the channel
+// rows; if a person's row has moved this much further than the other rows, the person has changed the channel
+const few = 5;
 
 // Returns by how many rows the row under the pointer has moved down. The tree then scrolls by the same
 // distance, so that the user does not click the wrong row. `shift` is the distance by which most visible rows

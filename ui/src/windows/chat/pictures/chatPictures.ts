@@ -6,7 +6,8 @@ import type { PictureView, StoredPicture } from './channels';
 
 const cache = new PictureCache(2);
 
-// Loads a picture at once. Pictures that the user opens do not wait for those in the queue of `cache`.
+// Loads a picture that the user opens. It is requested at once and does not wait for the other pictures in
+// the queue of `cache`.
 export const fetchPicture = (connectionId: string, stored: StoredPicture, view: PictureView) =>
   request('chat:fetch-image', {
     connectionId,

@@ -2,7 +2,8 @@ import type { StoredPicture } from './channels';
 
 const folder = '/chat-images';
 
-// The tag with which a message names a picture among the files of a channel.
+// The tag that stands for a picture in the text of a message. It contains the channel that stores the
+// picture, and the picture's path.
 export const pictureTag = ({ cid, path, name }: StoredPicture): string => `[img]${cid}${path}/${name}[/img]`;
 
 // Finds the pictures in a message, and returns them and the rest of the text.

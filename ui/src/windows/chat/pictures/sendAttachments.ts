@@ -45,7 +45,7 @@ export async function sendAttachments(server: Server, conversation: string, text
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
   attachments.change({ isBusy: true, failure });
-  const { files } = attachments.get(); // only these are sent now; the user may add others meanwhile
+  const { files } = attachments.get(); // pictures that the user adds from now on are not sent this time
   try {
     for (const file of files) {
       const data = new Uint8Array(await file.arrayBuffer());
