@@ -24,7 +24,7 @@ struct VoicePacket {
     bool whisper = false;
     bool starts_spurt = false;  // set for the first packets after a pause
     std::string payload;        // an Opus frame; empty = the user has stopped talking
-    WhisperTargets targets;  // who hears a whisper; only in packets to the server
+    WhisperTargets targets;     // who hears a whisper; only in packets to the server
     bool operator==(const VoicePacket&) const = default;
 };
 

@@ -34,7 +34,7 @@ struct BotCache {
     // Pairs of a bot and its current song. For each pair, the playlist was already requested again, because
     // the song had no title.
     std::set<std::pair<std::int64_t, std::int64_t>> metadata_reloads;
-    std::size_t new_bytes = 0;  // bytes received since the cache's size was last measured
+    std::size_t new_bytes = 0;               // bytes received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // the playlist of rows without a playlist id
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs
     // One version number for all playlists together. It grows with every change, so pages can tell whether
