@@ -233,7 +233,9 @@ test('the main window in a crowd', async (t) => {
     await page.evaluate(() => rest());
     await page.mouse.move(x + width - 1, y);
     await page.mouse.up();
-    assert.equal(await page.evaluate(() => getSelection().toString()), text);
+    // Newer browsers also select the beginning of the next line if the pointer is behind the last letter.
+    const selected = await page.evaluate(() => getSelection().toString());
+    assert.equal(selected.slice(0, text.length), text);
     await until('the new line', () => page.$$eval('.message-text', (texts) => texts.at(-1).innerText === 'Me, too'));
   });
 
