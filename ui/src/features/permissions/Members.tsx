@@ -58,22 +58,24 @@ export function Members({ server, group }: MembersProps) {
     );
   // Removes a member. The row is still visible for a moment after the click, so a second click on it is
   // ignored.
-  const remove = async ({ clientDatabaseId, uniqueId = '' }: GroupMember) => {
-    if (!isMember({ clientDatabaseId, uniqueId })) return;
-    const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
-    if (isSelf && !(await confirmLeave(group))) return;
-    await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
-    await read();
-    goOn();
-  };
-  const add = async (person: Person) => {
-    if (isMember(person) || !(await confirmJoin(server, [person.name], group))) return;
-    const clientDatabaseId = await databaseIdOf(server, person);
-    await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
-    setSearch('');
-    await read();
-    goOn();
-  };
+  const remove = ({ clientDatabaseId, uniqueId = '' }: GroupMember) =>
+    keepingWindowOpen(async () => {
+      if (!isMember({ clientDatabaseId, uniqueId })) return;
+      const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
+      if (isSelf && !(await confirmLeave(group))) return;
+      await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
+      await read();
+      goOn();
+    });
+  const add = (person: Person) =>
+    keepingWindowOpen(async () => {
+      if (isMember(person) || !(await confirmJoin(server, [person.name], group))) return;
+      const clientDatabaseId = await databaseIdOf(server, person);
+      await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
+      setSearch('');
+      await read();
+      goOn();
+    });
   const wanted = search.trim();
   const now = useMemo(() => {
     const isFound = searchFor(wanted);
@@ -109,8 +111,7 @@ export function Members({ server, group }: MembersProps) {
             // are several matches, Enter moves the focus to the button of the first one, and the user has to
             // press Enter again. Members of the group count as matches, too: a search for a member must not
             // add somebody with a similar name.
-            if (only && others.length === 0 && shown?.length === 0 && found.isComplete)
-              run(keepingWindowOpen(() => add(only)));
+            if (only && others.length === 0 && shown?.length === 0 && found.isComplete) run(add(only));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();
           }}
         />
@@ -120,7 +121,7 @@ export function Members({ server, group }: MembersProps) {
         {newcomers.map((person) => (
           <li key={person.key}>
             {nameLine(person.name, person.uniqueId)}
-            <button className="kq-btn" onClick={() => run(keepingWindowOpen(() => add(person)))}>
+            <button className="kq-btn" onClick={() => run(add(person))}>
               <UserPlus size={15} />
               {t('permissions.add')}
             </button>
@@ -134,7 +135,7 @@ export function Members({ server, group }: MembersProps) {
                 className="icon-btn"
                 title={t('permissions.removeMember', { name: nameOf(member) })}
                 aria-label={t('permissions.removeMember', { name: nameOf(member) })}
-                onClick={() => run(keepingWindowOpen(() => remove(member)))}
+                onClick={() => run(remove(member))}
               >
                 <UserMinus size={16} />
               </button>
