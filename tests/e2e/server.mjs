@@ -7,7 +7,7 @@ import { buildFolder } from './program.mjs';
 export async function startServer(test, ...args) {
   let child;
   const start = async (port, ...more) => {
-    child = spawn(join(buildFolder, 'test-server'), ['--port', String(port), ...args, ...more]);
+    child = spawn(join(buildFolder, 'test-server'), ['--port', String(port), '--orders', ...args, ...more]);
     const [line] = await once(child.stdout, 'data');
     return /127\.0\.0\.1:(\d+)/.exec(line)[1];
   };

@@ -16,8 +16,9 @@ void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count
 // sentence when the user stops talking, whispers back to whispers, and sends private messages back.
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 
-// Some tests reach the server only as a client. They control it by messages in the server's chat, which every
-// user may send:
+// Some tests reach the server only as a client. They control it by messages in the server's chat (the option
+// `--orders`). Every user may send them, and "!read" reads any file of this computer, so only tests switch
+// this on:
 // "!people 500", "!talkers 20", "!silence 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart"
 // "!say 100 BASE64": sends this command to all clients 100 times. "{n}" becomes a running number, and
 // "{long}" becomes 16,000 letters.

@@ -16,10 +16,8 @@ namespace {
 using namespace kq;
 
 constexpr const char* usage =
-    "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--music] [--video] [--loss PERCENT] "
-    "[--jitter "
-    "MS] "
-    "[--permissions N] [--key FILE] [FILE]\n";
+    "usage: test-server [--port N] [--people N] [--talkers N] [--orders] [--echo] [--music] [--video] "
+    "[--loss PERCENT] [--jitter MS] [--permissions N] [--key FILE] [FILE]\n";
 
 // The server's key is stored in the program's folder by default. With the same key, clients recognize the
 // server after a restart.
@@ -27,7 +25,7 @@ constexpr const char* key_file = "test-server.key";
 
 struct Options {
     int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0, permissions = 0;
-    bool echo = false, music = false, video = false;
+    bool orders = false, echo = false, music = false, video = false;
     std::string key, file;
 };
 
@@ -45,6 +43,8 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
         } else if (arguments[i] == "--key") {
             if (++i == arguments.size()) return fail(usage);
             options.key = arguments[i];
+        } else if (arguments[i] == "--orders") {
+            options.orders = true;
         } else if (arguments[i] == "--echo") {
             options.echo = true;
         } else if (arguments[i] == "--music") {
@@ -99,7 +99,7 @@ Result<> serve(const Options& options) {
     make_up_permissions(*server, options.permissions);
     add_people(runtime, server, options.people);
     add_talkers(runtime, server, options.talkers);
-    take_orders(runtime, server);
+    if (options.orders) take_orders(runtime, server);
     if (options.music) add_jukebox(*server);
     if (options.video) forward_media(*server, KQ_FORWARDING);
     auto echo = options.echo ? add_echo(runtime, *server) : nullptr;
