@@ -22,7 +22,8 @@ constexpr std::int64_t most_pixels = 64'000'000;  // a decoded picture of that s
 constexpr const char* folder = "/chat-images";
 
 // The sizes that a page can ask for: "small" for the lines of a conversation, which can hold hundreds of
-// pictures, and "large". Without a size the page gets the file itself.
+// pictures, and "large". Without a size the page gets the file itself. Small pictures never move: a picture
+// that flashes can bring on a seizure, and everybody in the channel would see it unasked.
 constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, enough for high-DPI screens
 constexpr std::size_t light_enough = 150'000;          // bytes: up to here a small picture is not scaled
 
@@ -33,8 +34,9 @@ Result<std::optional<QSize>> size_for(const std::string& picture, std::string_vi
     if (!is_large && view != "small") return std::nullopt;
     auto pixels = pixel_count(picture);
     if (pixels > most_pixels) return fail("too large");
-    auto most = is_large && !is_animated(picture) ? most_drawn_pixels : most_moving_pixels;
-    if (pixels <= most && (is_large || picture.size() <= light_enough)) return std::nullopt;
+    bool moves = is_animated(picture);
+    auto most = is_large && !moves ? most_drawn_pixels : most_moving_pixels;
+    if (pixels <= most && (is_large || (!moves && picture.size() <= light_enough))) return std::nullopt;
     return is_large ? large : in_line;
 }
 

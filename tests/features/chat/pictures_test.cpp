@@ -94,7 +94,10 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
         return pixel_count(from_base64(url.substr(url.find(',') + 1)).value());
     };
     auto usual = gif_of(800, 600), huge = gif_of(7999, 7999), high = gif_of(1, 60'000);
-    EXPECT_EQ(shown(usual, "small"), 0) << "as it is, so that it moves";
+    EXPECT_EQ(shown(usual, "small"), 0);
+    const auto moving = usual.substr(0, usual.size() - 1) + usual.substr(19);  // the same frame twice
+    EXPECT_EQ(shown(moving, "small"), 586 * 440) << "it may flash, so it stands still until it is clicked";
+    EXPECT_EQ(shown(moving, "large"), 0);
     EXPECT_EQ(shown(huge, "file"), 0);
     EXPECT_EQ(shown(huge, ""), 0);
     EXPECT_EQ(shown(huge, "small"), 440 * 440);

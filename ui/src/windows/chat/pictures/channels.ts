@@ -4,8 +4,9 @@ export interface StoredPicture {
   name: string;
 }
 
-// 'small' and 'large' are copies for display. They may be scaled down, and large animations become still
-// images. 'file' is the original. It is only for saving, because displaying it could crash the window.
+// 'small' and 'large' are copies for display. They may be scaled down. Animations become still images, except
+// for the 'large' copies of small ones. 'file' is the original. It is only for saving, because displaying it
+// could crash the window.
 export type PictureView = 'small' | 'large' | 'file';
 
 declare module '../../../backend/channels' {
