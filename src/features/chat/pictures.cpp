@@ -56,11 +56,8 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     if (type.empty()) co_return fail(lookup_translation("chat.noPicture"));
     auto channel = CO_TRY(channel_id_arg(request.payload));
     // A photo's metadata may tell where the user lives, so it is removed.
-    if (type == "image/jpeg") {
-        bytes =
-            CO_TRY(co_await registry.runtime.on_pool([&] { return without_metadata(std::move(*bytes)); }));
-        request.payload["data"] = Json::binary({bytes->begin(), bytes->end()});
-    }
+    bytes = CO_TRY(co_await registry.runtime.on_pool([&] { return without_metadata(std::move(*bytes)); }));
+    request.payload["data"] = Json::binary({bytes->begin(), bytes->end()});
 
     auto ending = type == "image/jpeg" ? "jpg" : type.substr(type.find('/') + 1);
     auto name =

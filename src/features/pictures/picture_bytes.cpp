@@ -1,6 +1,8 @@
 #include "features/pictures/picture_bytes.h"
 
 #include <algorithm>
+#include <boost/crc.hpp>
+#include <span>
 
 #include "base/text.h"
 
@@ -112,6 +114,29 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
+// Reduces Exif data to the picture's orientation. Returns "" if the data does not contain it.
+std::string only_orientation(std::string_view exif) {
+    constexpr std::string_view mark("Exif\0\0", 6);
+    if (exif.starts_with(mark)) exif.remove_prefix(mark.size());
+    const bool is_big = exif.starts_with("MM");
+    auto number = [&](std::size_t at, std::size_t length) {
+        return std::size_t(is_big ? big_number_in(exif, at, length) : number_in(exif, at, length));
+    };
+    const auto list = number(4, 4);
+    for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
+        constexpr std::size_t orientation = 0x112;
+        const auto entry = list + 2 + 12 * i;
+        // Stop at the end of the data. The file may claim to have far more EXIF entries, and reading them all
+        // would take a minute.
+        if (entry >= exif.size()) break;
+        if (number(entry, 2) != orientation) continue;
+        return "MM\0*\0\0\0\x08"
+               "\0\1\1\x12\0\3\0\0\0\1\0"s +
+               char(number(entry + 8, 2)) + "\0\0\0\0\0\0"s;
+    }
+    return "";
+}
+
 // Removes the metadata from a JPEG segment, such as the data that cameras and editors have added. Returns the
 // rest, which decoders need. `part` begins with the segment's length.
 std::string part_of_picture(int kind, std::string_view part) {
@@ -129,27 +154,108 @@ std::string part_of_picture(int kind, std::string_view part) {
     if (kind == app0 + 14 && content.starts_with("Adobe")) return std::string(part);
     if (kind != app1 || !content.starts_with("Exif\0\0"sv))
         return (kind >= app0 && kind <= app15) || kind == comment ? "" : std::string(part);
+    auto orientation = only_orientation(content);
+    return orientation.empty() ? "" : "\0\x22"s + "Exif\0\0"s + orientation;
+}
 
-    auto exif = content.substr(6);
-    const bool is_big = exif.starts_with("MM");
-    auto number = [&](std::size_t at, std::size_t length) {
-        return std::size_t(is_big ? big_number_in(exif, at, length) : number_in(exif, at, length));
-    };
-    const auto list = number(4, 4);
-    for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
-        constexpr std::size_t orientation = 0x112;
-        const auto entry = list + 2 + 12 * i;
-        // Stop at the end of the data. The file may claim to have far more EXIF entries, and reading them all
-        // would take a minute.
-        if (entry >= exif.size()) break;
-        if (number(entry, 2) != orientation) continue;
-        return "\0\x22"
-               "Exif\0\0"
-               "MM\0*\0\0\0\x08"
-               "\0\1\1\x12\0\3\0\0\0\1\0"s +
-               char(number(entry + 8, 2)) + "\0\0\0\0\0\0"s;
+std::string jpeg_without_metadata(std::string jpeg) {
+    constexpr int end = 0xD9, scan = 0xDA;
+    std::string kept = jpeg.substr(0, 2);
+    bool has_picture = false;
+    for (std::size_t at = 2;;) {
+        at = std::min(jpeg.find_first_not_of('\xFF', jpeg.find('\xFF', at)), jpeg.size());
+        if (at == jpeg.size()) break;
+        const auto kind = int(byte_in(jpeg, at++));
+        if (kind == end) {
+            kept += "\xFF\xD9";
+            break;
+        }
+        if (kind <= 0x01 || (kind >= 0xD0 && kind <= 0xD8)) continue;  // a marker without content
+        const auto begin = at;
+        at = std::min(begin + std::size_t(big_number_in(jpeg, begin, 2)), jpeg.size());
+        auto part = part_of_picture(kind, std::string_view(jpeg).substr(begin, at - begin));
+        if (part.empty()) continue;
+        (kept += {'\xFF', char(kind)}) += part;
+        if (kind != scan) continue;
+        has_picture = true;
+        const auto lines = at;
+        while ((at = std::min(jpeg.find('\xFF', at), jpeg.size())) < jpeg.size()) {
+            const auto next = byte_in(jpeg, at + 1);
+            if (next == 0xFF)
+                ++at;
+            else if (next == 0 || (next >= 0xD0 && next <= 0xD7))
+                at += 2;
+            else
+                break;
+        }
+        at = std::min(at, jpeg.size());
+        kept.append(jpeg, lines, at - lines);
     }
-    return "";
+    return has_picture ? kept : jpeg;
+}
+
+bool is_one_of(std::string_view name, std::span<const std::string_view> names) {
+    return std::ranges::find(names, name) != names.end();
+}
+
+std::string png_without_metadata(std::string png) {
+    // The optional chunks that change how the picture looks. The names of all chunks that a decoder must know
+    // begin with a capital.
+    constexpr std::string_view seen[] = {"acTL", "bKGD", "cHRM", "cICP", "fcTL", "fdAT",
+                                         "gAMA", "iCCP", "pHYs", "sBIT", "sRGB", "tRNS"};
+    std::string kept = png.substr(0, 8);
+    bool has_picture = false;
+    for (std::size_t at = kept.size(); at + 8 <= png.size();) {
+        const auto chunk = std::string_view(png).substr(at, 12 + std::size_t(big_number_in(png, at, 4)));
+        const auto name = chunk.substr(4, 4);
+        at += chunk.size();
+        if (name == "eXIf") {
+            auto orientation = only_orientation(chunk.substr(8));
+            if (orientation.empty()) continue;
+            const auto content = "eXIf" + orientation;
+            boost::crc_32_type sum;
+            sum.process_bytes(content.data(), content.size());
+            (kept += {0, 0, 0, char(orientation.size())}) += content;
+            for (int shift : {24, 16, 8, 0}) kept += char(sum.checksum() >> shift);
+        } else if ((name[0] >= 'A' && name[0] <= 'Z') || is_one_of(name, seen)) {
+            kept += chunk;
+        }
+        has_picture |= name == "IDAT";
+        if (name == "IEND") break;  // what follows may be the rest of a larger picture that was cropped
+    }
+    return has_picture ? kept : png;
+}
+
+std::string webp_without_metadata(std::string webp) {
+    constexpr std::string_view seen[] = {"VP8X", "VP8 ", "VP8L", "ALPH", "ANIM", "ANMF", "ICCP"};
+    constexpr char exif_flag = 8, xmp_flag = 4;
+    auto length = std::size_t(number_in(webp, 4, 4));  // of all that follows this number
+    const auto whole = std::string_view(webp).substr(0, 8 + length);
+    std::string kept = webp.substr(0, 12);
+    bool has_picture = false;
+    char flags = 0;
+    for (std::size_t at = kept.size(); at + 8 <= whole.size();) {
+        const auto size = std::size_t(number_in(whole, at + 4, 4));
+        const auto chunk = whole.substr(at, 8 + size + size % 2);
+        const auto name = chunk.substr(0, 4);
+        at += chunk.size();
+        has_picture |= name == "VP8 " || name == "VP8L" || name == "ANMF";
+        if (is_one_of(name, seen)) {
+            kept += chunk;
+            continue;
+        }
+        length -= chunk.size();
+        auto orientation = name == "EXIF" ? only_orientation(chunk.substr(8)) : "";
+        if (orientation.empty()) continue;
+        flags = exif_flag;
+        (kept += "EXIF"s + char(orientation.size()) + "\0\0\0"s) += orientation;
+        length += 8 + orientation.size();
+    }
+    if (!has_picture) return webp;
+    for (std::size_t i = 0; i < 4; ++i) kept[4 + i] = char(length >> 8 * i);
+    if (kept.substr(12, 4) == "VP8X" && kept.size() > 20)
+        kept[20] = char((kept[20] & ~(exif_flag | xmp_flag)) | flags);
+    return kept;
 }
 
 }  // namespace
@@ -194,40 +300,12 @@ bool is_small_enough(std::string_view bytes) {
     return pixel_count(bytes) <= (is_animated(bytes) ? most_moving_pixels : most_small_pixels);
 }
 
-std::string without_metadata(std::string jpeg) {
-    constexpr int end = 0xD9, scan = 0xDA;
-    std::string kept = jpeg.substr(0, 2);
-    bool has_picture = false;
-    for (std::size_t at = 2;;) {
-        at = std::min(jpeg.find_first_not_of('\xFF', jpeg.find('\xFF', at)), jpeg.size());
-        if (at == jpeg.size()) break;
-        const auto kind = int(byte_in(jpeg, at++));
-        if (kind == end) {
-            kept += "\xFF\xD9";
-            break;
-        }
-        if (kind <= 0x01 || (kind >= 0xD0 && kind <= 0xD8)) continue;  // a marker without content
-        const auto begin = at;
-        at = std::min(begin + std::size_t(big_number_in(jpeg, begin, 2)), jpeg.size());
-        auto part = part_of_picture(kind, std::string_view(jpeg).substr(begin, at - begin));
-        if (part.empty()) continue;
-        (kept += {'\xFF', char(kind)}) += part;
-        if (kind != scan) continue;
-        has_picture = true;
-        const auto lines = at;
-        while ((at = std::min(jpeg.find('\xFF', at), jpeg.size())) < jpeg.size()) {
-            const auto next = byte_in(jpeg, at + 1);
-            if (next == 0xFF)
-                ++at;
-            else if (next == 0 || (next >= 0xD0 && next <= 0xD7))
-                at += 2;
-            else
-                break;
-        }
-        at = std::min(at, jpeg.size());
-        kept.append(jpeg, lines, at - lines);
-    }
-    return has_picture ? kept : jpeg;
+std::string without_metadata(std::string picture) {
+    auto type = picture_mime_type(picture);
+    if (type == "image/jpeg") return jpeg_without_metadata(std::move(picture));
+    if (type == "image/png") return png_without_metadata(std::move(picture));
+    if (type == "image/webp") return webp_without_metadata(std::move(picture));
+    return picture;
 }
 
 std::string data_url(std::string_view type, std::string_view bytes) {

@@ -31,9 +31,9 @@ inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels 
 // Whether a page may get this file unchanged. Animated pictures have a lower limit than others.
 bool is_small_enough(std::string_view bytes);
 
-// Removes the metadata from a photo, like its place, its time and the device. The colours and the orientation
-// stay. A file without picture data stays unchanged.
-std::string without_metadata(std::string jpeg);
+// Removes the metadata from a JPEG, PNG or WebP, like the photo's place, its time and the device. The colours
+// and the orientation stay. A file without picture data, or of another format, stays unchanged.
+std::string without_metadata(std::string picture);
 
 std::string data_url(std::string_view type, std::string_view bytes);
 

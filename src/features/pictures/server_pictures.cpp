@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "features/files/transfers.h"
+#include "features/pictures/picture_bytes.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/wire.h"
 #include "session/refusals.h"
@@ -63,7 +64,7 @@ Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::
         bytes = CO_TRY(co_await runtime.on_thread([&] { return read_file(path); }));
     }
     if (bytes->empty()) co_return fail("failure.fileEmpty");
-    co_return std::move(*bytes);
+    co_return co_await runtime.on_pool([&] { return without_metadata(std::move(*bytes)); });
 }
 
 }  // namespace kq

@@ -28,8 +28,8 @@ void hold_pictures_back(Tab& tab, Clock::duration duration);
 // if the failure may be temporary.
 Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 
-// The picture that a page wants to upload: the bytes in its request, else the content of the file that it
-// names.
+// The picture that a page wants to upload, without its metadata: the bytes in its request, else the content
+// of the file that it names.
 Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::string_view path_key);
 
 // Whether the connection to the server has caused the error, so that a later try may work.

@@ -45,6 +45,8 @@ TEST_F(ChatPicturesTest, TellNobodyWhereAPhotoWasTaken) {
     auto sent = upload(photo + "film").value();
     EXPECT_EQ(sent["size"], picture.size());
     EXPECT_EQ(host->files.read(1, "/chat-images/" + text_at(sent, "name")), picture);
+    const auto drawing = picture_file("PNG");
+    EXPECT_EQ(upload(drawing + "at home").value()["size"], drawing.size());
 }
 
 // A GIF of a single colour. The file has only a few kB, even if the picture has millions of pixels.

@@ -6,6 +6,7 @@
 #include "features/features.h"
 #include "features/icons/icon.h"
 #include "features/pictures/person_on_server.h"
+#include "support/picture_file.h"
 
 namespace kq {
 namespace {
@@ -147,6 +148,12 @@ TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
         comment = "!\xfe" + ('\xff' + QByteArray(255, 'x')).repeated(1100) + '\0';
     EXPECT_TRUE(upload(head + comment + frame + ";"));
     EXPECT_EQ(upload(head + comment + frame + frame + ";").error().text, "Icon zu groß (max. 256 KiB)");
+}
+
+TEST_F(IconsTest, TellNobodyWhereAPhotoWasTaken) {
+    const auto clean = picture_file("PNG"), photo = clean + "at home";
+    EXPECT_EQ(ask("icons:upload", {{"data", Json::binary({photo.begin(), photo.end()})}}),
+              Json({{"iconId", icon_id_of_bytes(clean)}}));
 }
 
 TEST_F(IconsTest, AreAddedListedAndRemoved) {

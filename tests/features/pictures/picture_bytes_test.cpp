@@ -67,6 +67,50 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
         without_metadata((begin + from_camera + noise + rest).substr(0, length));
 }
 
+TEST(PictureBytes, OfAPngArePassedOnWithoutWhatItTells) {
+    using namespace std::string_literals;
+    auto chunk = [](const std::string& name, const std::string& content) {
+        return "\0\0\0"s + char(content.size()) + name + content + "sum.";
+    };
+    const auto picture = picture_file("PNG");
+    const auto begin = picture.substr(0, 33), rest = picture.substr(33);
+    const auto noise = chunk("tEXt", "Author\0Ann"s) + chunk("zTXt", "home") + chunk("iTXt", "home") +
+                       chunk("eXIf", "II*\0\10\0\0\0\0\0home"s) + chunk("tIME", "yesterday");
+    const auto from_camera = chunk("eXIf",
+                                   "II*\0\10\0\0\0\2\0"
+                                   "\x0F\1\2\0\4\0\0\0Ann\0"
+                                   "\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0home"s);
+    const auto turned =
+        "\0\0\0\x1A"
+        "eXIfMM\0*\0\0\0\10\0\1\1\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0\xD6\x67\x4B\x69"s;
+    const auto moves = chunk("acTL", "........");
+
+    EXPECT_EQ(without_metadata(picture), picture);
+    EXPECT_EQ(without_metadata(begin + noise + from_camera + moves + rest + "what was cropped"),
+              begin + turned + moves + rest);
+    EXPECT_EQ(without_metadata(begin + noise), begin + noise) << "no picture";
+    for (std::size_t length = 8; length < 250; ++length)
+        without_metadata((begin + from_camera + noise + rest).substr(0, length));
+}
+
+TEST(PictureBytes, OfAWebPArePassedOnWithoutWhatItTells) {
+    using namespace std::string_literals;
+    auto file = [](const std::string& chunks) {
+        return "RIFF"s + char(chunks.size() + 4) + char((chunks.size() + 4) >> 8) + "\0\0WEBP"s + chunks;
+    };
+    auto head = [](char flags) { return "VP8X\x0A\0\0\0"s + flags + "\0\0\0\x2B\1\0\x63\0\0"s; };
+    const auto picture = picture_file("WEBP"), drawn = picture.substr(12);
+    const auto place = "XMP \5\0\0\0home.\0"s, camera = "EXIF\x0E\0\0\0II*\0\10\0\0\0\0\0home"s;
+    const auto turned = "EXIF\x1A\0\0\0MM\0*\0\0\0\10\0\1\1\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0"s;
+
+    EXPECT_EQ(without_metadata(picture), picture);
+    EXPECT_EQ(without_metadata(file(head(0x1C) + drawn + camera + place) + "film"), file(head(0x10) + drawn));
+    EXPECT_EQ(without_metadata(file(head(0x0C) + drawn + turned + place)), file(head(0x08) + drawn + turned));
+    EXPECT_EQ(without_metadata(file(head(0x0C) + place)), file(head(0x0C) + place)) << "no picture";
+    const auto whole = file(head(0x0C) + camera + place + drawn);
+    for (std::size_t length = 12; length < whole.size(); ++length) without_metadata(whole.substr(0, length));
+}
+
 // This photo is made to keep the program busy. It has 50,000 Exif segments. Each of them claims to have
 // 65,535 entries, but ends before the first one.
 TEST(PictureBytes, OfAPhotoMadeToHoldUpTheProgramAreReadAtOnce) {
