@@ -242,7 +242,7 @@ Result<SoundPack> SoundPacks::import(const fs::path& source, const std::string& 
         return std::move(*pack);
     }
     if (is_folder) return import_folder(source, catalog_id);
-    if (is_inside) return import_folder(source.parent_path(), catalog_id);
+    if (is_inside) return import_folder(source.parent_path(), catalog_id, true);
     if (!ending.empty() && ending != ".zip" && ending != ".hw3_soundpack")
         return std::unexpected(
             Error{.text = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
@@ -264,7 +264,8 @@ Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string
     return pack;
 }
 
-Result<SoundPack> SoundPacks::import_folder(const fs::path& source, const std::string& catalog_id) const {
+Result<SoundPack> SoundPacks::import_folder(const fs::path& source, const std::string& catalog_id,
+                                            bool is_single_file) const {
     std::error_code error;
     const auto root = find_pack_root(fs::canonical(source.empty() ? "." : source, error));
     auto found = read_pack(root, PackOrigin::elsewhere);
@@ -273,6 +274,8 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source, const std::s
     auto is_heard = [](auto& sound) { return !sound_event_called(sound.first).empty(); };
     if (pack.files.empty() || (found->format == "folder" && std::ranges::none_of(pack.files, is_heard)))
         return fail("failure.packEmpty");
+    // The folder may be the user's downloads, with recordings that are nobody else's business.
+    if (is_single_file && found->format == "folder") std::erase_if(pack.files, std::not_fn(is_heard));
     pack.catalog_id = catalog_id.empty() ? std::nullopt : std::optional(catalog_id);
     pack.image_file.reset();
     NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));

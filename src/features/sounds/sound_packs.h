@@ -68,7 +68,8 @@ class SoundPacks {
     bool exists(std::string_view id) const;
     std::optional<std::string> resolve(std::string_view id) const;
     std::optional<fs::path> copy_from_program(const std::string& id, const std::string& file) const;
-    Result<SoundPack> import_folder(const fs::path& source, const std::string& catalog_id) const;
+    Result<SoundPack> import_folder(const fs::path& source, const std::string& catalog_id,
+                                    bool is_single_file = false) const;
 
     const fs::path data, program_packs, copies;
     const ProgramFile program_file;

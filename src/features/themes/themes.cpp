@@ -118,9 +118,9 @@ bool is_full_of_other_things(const fs::path& folder) {
 }
 
 // Copies a theme without its symlinks, which could make any file on this computer a part of the theme.
-Result<> copy_theme(const fs::path& source, const fs::path& target) {
+Result<> copy_theme(const fs::path& source, const fs::path& target, bool is_single_file) {
     std::error_code error;
-    if (is_full_of_other_things(source)) {
+    if (is_single_file || is_full_of_other_things(source)) {
         for (const auto& file : {find_one(source, style_sheets), find_one(source, descriptions)})
             if (file && !error && !fs::is_symlink(*file, error))
                 fs::copy_file(*file, target / file->filename(), error);
@@ -274,7 +274,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
         return fail("failure.themeFiles");
     }
     if (is_folder) return import_folder(source, catalog_id, name);
-    if (is_inside) return import_folder(fs::absolute(source).parent_path(), catalog_id, name);
+    if (is_inside) return import_folder(fs::absolute(source).parent_path(), catalog_id, name, true);
     if (!ending.empty() && ending != ".zip")
         return std::unexpected(Error{.text = "Unsupported theme format (use folder, zip, or theme.css)",
                                      .key = "refusal.themeFormat"});
@@ -289,8 +289,8 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     return import_folder(unpacked, catalog_id, name);
 }
 
-Result<Theme> Themes::import_folder(const fs::path& source, const std::string& catalog_id,
-                                    std::string name) const {
+Result<Theme> Themes::import_folder(const fs::path& source, const std::string& catalog_id, std::string name,
+                                    bool is_single_file) const {
     const auto root = find_theme_root(source);
     if (!is_theme(root)) return fail("failure.themeNone");
     if (is_within(root, folder())) return fail("failure.themeFolder");
@@ -302,7 +302,7 @@ Result<Theme> Themes::import_folder(const fs::path& source, const std::string& c
     name = first_characters(name.empty() ? "Theme" : name, longest_name);
 
     NewPackFolder made(TRY(create_folder(folder(), name)));
-    TRY(copy_theme(root, made.path));
+    TRY(copy_theme(root, made.path, is_single_file));
     auto scheme = text_at(found, "colorScheme");
     Json members{{"id", made.id()},
                  {"name", name},

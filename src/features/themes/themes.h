@@ -39,15 +39,17 @@ class Themes {
     // `create` and `import` also make the new theme the active one. A created theme looks like the program's
     // own look, so that the user can change it step by step.
     Result<Theme> create(std::string_view name) const;
-    // `source` is a folder, an archive, or a style sheet or description in the theme's folder. A theme that
-    // already lies in `folder()` is not copied, and does not become the active one.
+    // `source` is a folder, an archive, or a style sheet or description in the theme's folder. If it is a
+    // single file, nothing else is copied than the style sheet and the description: the folder may be the
+    // user's downloads. A theme that already lies in `folder()` is not copied, and does not become the active
+    // one.
     Result<Theme> import(const fs::path& source, const std::string& catalog_id = "",
                          const std::string& name = "") const;
 
   private:
     std::string active_id() const;
-    Result<Theme> import_folder(const fs::path& source, const std::string& catalog_id,
-                                std::string name) const;
+    Result<Theme> import_folder(const fs::path& source, const std::string& catalog_id, std::string name,
+                                bool is_single_file = false) const;
 
     const fs::path data;
 };

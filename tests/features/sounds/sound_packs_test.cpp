@@ -133,6 +133,17 @@ TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
               "imported-soft");
 }
 
+TEST_F(SoundPackTest, ASingleSoundBringsNoRecordingsAlong) {
+    for (auto name : {"message.sent.wav", "user.joined.wav", "talk with the doctor.wav"})
+        write(outside / "Downloads" / name);
+    auto files = [&](const char* picked) {
+        return (*ask("soundpack:import", {{"path", (outside / picked).string()}}))["files"];
+    };
+    EXPECT_EQ(files("Downloads/message.sent.wav"),
+              Json({{"message.sent", "message.sent.wav"}, {"user.joined", "user.joined.wav"}}));
+    EXPECT_EQ(files("Downloads").size(), 3u) << "the user has chosen the whole folder";
+}
+
 TEST_F(SoundPackTest, WhatIsNoPackSaysWhyAndLeavesNothing) {
     write(outside / "page.zip", "\n <!DOCTYPE html>");
     write(outside / "broken.zip", "PK");

@@ -169,13 +169,21 @@ TEST_F(ThemesTest, AreImportedFromFoldersFilesAndArchives) {
     EXPECT_EQ(ids().size(), 2u);
 }
 
-TEST_F(ThemesTest, AStyleSheetAmongManyOtherFilesComesAlone) {
-    put(elsewhere, {{"Downloads/theme.css", "a"}, {"Downloads/film", ""}, {"Downloads/letters/tax", ""}});
-    fs::resize_file(elsewhere / "Downloads/film", 1 << 30);
-    auto theme = themes.import(elsewhere / "Downloads/theme.css").value();
-    EXPECT_TRUE(fs::exists(theme.folder / "theme.css"));
-    EXPECT_FALSE(fs::exists(theme.folder / "film"));
-    EXPECT_FALSE(fs::exists(theme.folder / "letters"));
+TEST_F(ThemesTest, AStyleSheetAmongOtherFilesComesAlone) {
+    const auto downloads =
+        put(elsewhere / "Downloads", {{"theme.css", "a"}, {"theme.json", "{}"}, {"pay", ""}});
+    auto copied = [&](const fs::path& source) {
+        std::vector<std::string> names;
+        for (auto& file : fs::directory_iterator(themes.import(source).value().folder))
+            names.push_back(file.path().filename());
+        return names;
+    };
+    const auto alone = testing::UnorderedElementsAre("theme.css", "theme.json");
+    for (auto picked : {"theme.css", "theme.json"}) EXPECT_THAT(copied(downloads / picked), alone) << picked;
+    EXPECT_THAT(copied(downloads), testing::Contains("pay")) << "the user has chosen the whole folder";
+    put(downloads, {{"film", ""}});
+    fs::resize_file(downloads / "film", 1 << 30);
+    EXPECT_THAT(copied(downloads), alone);
 }
 
 TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
