@@ -34,9 +34,14 @@ async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Pro
   return known.find(({ uniqueId }) => uniqueId === uid)?.lastIp ?? '';
 }
 
+// A login whose connection is dead does not answer for seconds. After this time (in milliseconds) its stored
+// address is used instead, because a ban does not wait long.
+const patience = 1000;
+
 // Finds the people among `people` who have the user's own IP address, because a ban of this address would
-// also ban the user. The last stored address of each person is compared, too: after a lost connection, the
-// server may still list the user's own old login, and does not know its current address.
+// also ban the user. If a person's present address is unknown, the last stored one is compared: after a lost
+// connection, the server may still list the user's own old login, and does not know its current address.
+// Nobody else's stored address is requested, because a server takes many requests at once for an attack.
 export async function findOwnAddress(
   server: Server,
   people: ClientNode[],
@@ -44,13 +49,13 @@ export async function findOwnAddress(
 ): Promise<void> {
   const own = await ownAddress(server);
   if (!own) return;
-  const known = new Set<ClientNode>();
-  const look = (addressAt: typeof addressOf) => async (person: ClientNode) => {
-    if ((await addressAt(server, person).catch(() => '')) !== own || known.has(person)) return;
-    known.add(person);
-    found(person);
+  const look = async (person: ClientNode) => {
+    const present = addressOf(server, person).catch(() => '');
+    const soon = await Promise.race([present, new Promise<string>((go) => setTimeout(go, patience, ''))]);
+    const known = soon || (await lastAddressOf(server, person).catch(() => ''));
+    if (known === own || (await present) === own) found(person);
   };
-  await Promise.all([lastAddressOf, addressOf].flatMap((addressAt) => people.map(look(addressAt))));
+  await Promise.all(people.map(look));
 }
 
 const isHitByName = (pattern: string, name: string): boolean => {
