@@ -307,7 +307,7 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
 
 }  // namespace
 
-Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
+Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request, Start start) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     CO_TRY(channel_id_arg(request.payload));
     auto source = request.text("sourcePath");
@@ -321,7 +321,8 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
     if (bytes) progress.wait(bytes->size());
     auto existing = existing_file(request);
     auto moved =
-        bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer(), existing)
+        bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer(), existing,
+                                      start)
               : co_await upload_file(tab, std::move(file), std::move(source), progress.observer(), existing);
     co_return progress.conclude(std::move(moved), request.page);
 }
@@ -373,7 +374,9 @@ void add_files(Program& program) {
         {"connection:delete-channel-file", delete_channel_file},
         {"connection:rename-channel-file", rename_channel_file},
         {"connection:download-channel-file", download_channel_file},
-        {"connection:upload-channel-file", upload_channel_file}};
+        {"connection:upload-channel-file", [](TabRegistry& registry, IpcRequest& request) {
+             return upload_channel_file(registry, request, Start::in_turn);
+         }}};
     for (auto [channel, function] : changes)
         router.add(channel, [&tabs, function](IpcRequest& request) { return function(tabs, request); });
 }

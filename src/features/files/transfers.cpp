@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <map>
 #include <set>
 #include <system_error>
 
@@ -22,11 +23,23 @@ namespace {
 
 constexpr std::uint64_t left_free = 64 << 20;  // disk space that downloads leave to others
 
-// The transfers of a tab: a few run at a time, the others follow in their order. So a user who drops a
+// A server takes a burst of requests for an attack. So only the first transfers start without a pause.
+constexpr int first_starts = 10;
+constexpr milliseconds between_starts(350);
+constexpr seconds rest_after_complaint(60);
+
+// The user's transfers on a tab: a few run at a time, the others follow in their order. So a user who drops a
 // hundred files does not flood the server.
 struct TransferQueue {
     Semaphore turns{4};
     Semaphore looks{4};  // limits how many waiting files are checked for their size at the same time
+    Time next_start, rests_until;
+    // The last upload into each folder that was refused because the user lacks a permission.
+    struct Refusal {
+        Time at;
+        Error error;
+    };
+    std::map<std::string, Refusal> refused;
     // A cache of the file names in one folder on the server. It is used only for a short time. Without it, a
     // hundred small files would cause a hundred requests to the server.
     std::string folder;
@@ -143,13 +156,81 @@ Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
     co_return there || refusal_kind(there.error()) != refusal::file_missing;
 }
 
-Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
-              TransferObserver observer, Existing existing) {
-    if (!size) co_return fail("failure.fileEmpty");
-    if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return file_exists_error();
+// Waits until the next transfer of the queue may start. `check` returns an error if this one has become
+// pointless in the meantime.
+Task<> wait_for_start(std::shared_ptr<Tab> tab, const std::function<Result<>()>& check) {
     Runtime& runtime = tab->registry.runtime;
+    auto& queue = tab->of<TransferQueue>();
+    for (;;) {
+        CO_TRY(check());
+        const auto now = runtime.now();
+        const auto start = std::max(queue.next_start, now - (first_starts - 1) * between_starts);
+        const auto earliest = std::max(start, queue.rests_until);
+        if (earliest <= now || !tab->session.is_connected()) {
+            queue.next_start = start + between_starts;
+            co_return Result<>();
+        }
+        co_await runtime.sleep_until(std::min<Time>(earliest, now + seconds(1)));
+    }
+}
+
+// Asks for the ticket of a transfer in the queue. If the server complains about too many requests, all
+// transfers rest for a while, and this one is tried once more.
+Task<TransferTicket> ask_in_turn(std::shared_ptr<Tab> tab, std::function<Result<>()> check,
+                                 std::function<Task<TransferTicket>()> ask) {
+    for (int tries = 1;; ++tries) {
+        CO_TRY(co_await wait_for_start(tab, check));
+        auto ticket = co_await ask();
+        if (ticket || refusal_kind(ticket.error()) != refusal::banned) co_return ticket;
+        tab->of<TransferQueue>().rests_until = tab->registry.runtime.now() + rest_after_complaint;
+        if (tries == 2) co_return ticket;
+    }
+}
+
+// Returns an error if the server has refused an upload into this folder while this one was already waiting.
+// `joined` is when it has joined the queue. The files of one drop do so within a moment.
+Result<> expect_no_refusal(const TransferQueue& queue, const std::string& folder, Time joined) {
+    constexpr seconds moment(1);
+    auto refusal = queue.refused.find(folder);
+    if (refusal == queue.refused.end() || joined >= refusal->second.at + moment) return {};
+    auto error = refusal->second.error;
+    error.kind = failure::refused_with_others;
+    return std::unexpected(std::move(error));
+}
+
+Task<TransferTicket> ask_for_new_file(std::shared_ptr<Tab> tab, const RemoteFile& file, std::uint64_t size,
+                                      const TransferObserver& observer, Existing existing) {
+    if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return file_exists_error();
     if (!observer.is_wanted()) co_return fail("failure.stopped");
-    auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
+    co_return co_await ask_for_upload(tab, file, size);
+}
+
+Task<TransferTicket> ask_for_upload_in_turn(std::shared_ptr<Tab> tab, const RemoteFile& file,
+                                            std::uint64_t size, const TransferObserver& observer,
+                                            Existing existing, Time joined) {
+    auto& queue = tab->of<TransferQueue>();
+    const auto folder = place_of(file).first;
+    auto check = [&]() -> Result<> {
+        if (!observer.is_wanted()) return fail("failure.stopped");
+        return expect_no_refusal(queue, folder, joined);
+    };
+    auto ticket = co_await ask_in_turn(tab, check,
+                                       [&] { return ask_for_new_file(tab, file, size, observer, existing); });
+    if (!ticket && says_permission_is_missing(ticket.error())) {
+        CO_TRY(expect_no_refusal(queue, folder, joined));  // another one was refused in the meantime
+        queue.refused[folder] = {tab->registry.runtime.now(), ticket.error()};
+    }
+    co_return ticket;
+}
+
+// `joined` is when the upload has joined the queue; without it, the upload starts at once.
+Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
+              TransferObserver observer, Existing existing, std::optional<Time> joined) {
+    if (!size) co_return fail("failure.fileEmpty");
+    Runtime& runtime = tab->registry.runtime;
+    auto ticket =
+        CO_TRY(joined ? co_await ask_for_upload_in_turn(tab, file, size, observer, existing, *joined)
+                      : co_await ask_for_new_file(tab, file, size, observer, existing));
     // A small file is sent in one piece, which cannot be stopped. So check once more whether the user still
     // wants the upload.
     if (!observer.is_wanted()) co_return fail("failure.stopped");
@@ -165,14 +246,15 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
 // Uploads a file. If the upload must not replace a file, it also fails while another upload to the same name
 // is running: the server does not list that other file yet.
 Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
-                   TransferObserver observer, Existing existing) {
+                   TransferObserver observer, Existing existing, std::optional<Time> joined) {
     if (existing != Existing::kept)
         co_return co_await upload(tab, std::move(file), size, std::move(source), std::move(observer),
-                                  existing);
+                                  existing, joined);
     auto& seen = tab->of<TransferQueue>();
     auto place = place_of(file);
     if (!seen.uploading.insert(place).second) co_return file_exists_error();
-    auto sent = co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing);
+    auto sent =
+        co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing, joined);
     seen.uploading.erase(place);
     if (sent && seen.folder == place.first) seen.names.insert(place.second);
     co_return sent;
@@ -234,21 +316,29 @@ Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std:
 }
 
 Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes, TransferObserver observer,
-                    Existing existing) {
+                    Existing existing, Start start) {
+    Runtime& runtime = tab->registry.runtime;
+    std::optional<Time> joined;
+    std::shared_ptr<void> turn;
+    if (start == Start::in_turn) {
+        joined = runtime.now();
+        turn = co_await tab->of<TransferQueue>().turns.take(runtime);
+    }
     auto size = bytes.size();
     auto source = [bytes = std::move(bytes), at = std::size_t(0)](std::span<char> piece) mutable {
         auto count = bytes.copy(piece.data(), piece.size(), at);
         at += count;
         return Result<std::size_t>(count);
     };
-    return upload_once(std::move(tab), std::move(file), size, std::move(source), std::move(observer),
-                       existing);
+    co_return co_await upload_once(std::move(tab), std::move(file), size, std::move(source),
+                                   std::move(observer), existing, joined);
 }
 
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer,
                    Existing existing) {
     Runtime& runtime = tab->registry.runtime;
     auto& queue = tab->of<TransferQueue>();
+    const auto joined = runtime.now();
     {
         DiskTurn look(runtime, co_await queue.looks.take(runtime));
         observer.waits(*co_await runtime.on_thread([&] {
@@ -269,7 +359,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
         }
     };
     co_return co_await upload_once(std::move(tab), std::move(file), local->size, std::move(source),
-                                   std::move(observer), existing);
+                                   std::move(observer), existing, joined);
 }
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
@@ -284,7 +374,8 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
         return found;
     }));
     if (existing == Existing::kept && is_there) co_return file_exists_error();
-    auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
+    auto check = [&] { return observer.is_wanted() ? Result<>() : fail("failure.stopped"); };
+    auto ticket = CO_TRY(co_await ask_in_turn(tab, check, [&] { return ask_for_download(tab, file); }));
     if (*ticket.size > limit) co_return fail("failure.fileGrown");
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     RunningTransfer transfer{tab, std::move(observer), *ticket.size};

@@ -20,6 +20,9 @@ namespace kq {
 namespace failure {
 // error kind: a file with this name exists, and the user has not agreed to replace it
 constexpr std::string_view file_exists = "file-exists";
+// error kind: the server has just refused another upload into the same folder, so this one was not tried. The
+// user has already been told.
+constexpr std::string_view refused_with_others = "refused-with-others";
 }  // namespace failure
 
 struct RemoteFile {
@@ -45,14 +48,18 @@ struct TransferObserver {
 // transfer waits for its turn in the queue.
 enum class Existing { replaced, kept };
 
+// Whether an upload waits in the queue of the user's files, or starts at once.
+enum class Start { at_once, in_turn };
+
 // For small files. If the server announces more than `limit` bytes, this fails before anything is fetched.
 Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::size_t limit);
 Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes,
-                    TransferObserver observer = {}, Existing existing = Existing::replaced);
+                    TransferObserver observer = {}, Existing existing = Existing::replaced,
+                    Start start = Start::at_once);
 
-// For files of any size, from disk to disk. An existing local file is replaced once the new one is complete.
-// The server may announce a wrong size, so files above the limit are refused, and so are files that would
-// fill the disk.
+// For files of any size, from disk to disk, one after the other with a few at the same time. An existing
+// local file is replaced once the new one is complete. The server may announce a wrong size, so files above
+// the limit are refused, and so are files that would fill the disk.
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer = {}, std::uint64_t limit = UINT64_MAX,
                      Existing existing = Existing::replaced);

@@ -391,11 +391,19 @@ TEST(Transfer, HasArrivedOnceTheServerHasEveryByteHoweverItSaysGoodbye) {
 
 TEST_F(Transfers, OfAHundredFilesOnlyAFewTravelAtATime) {
     int under_way = 0, most = 0, done = 0;
+    std::vector<Time> requests;
+    host->on_command = [&](auto, const std::string& command) {
+        if (command.starts_with("ft")) requests.push_back(runtime.now());
+    };
     write_file(home.path / "file", "bytes").value();
     for (int i = 0; i < 100; ++i)
         runtime.spawn([&, i]() -> Task<> {
-            auto sent = co_await upload_file(tab, {1, "", "/" + std::to_string(i)}, home.path / "file",
-                                             {.started = [&](auto) { most = std::max(most, ++under_way); }});
+            const RemoteFile file{1, "", "/" + std::to_string(i)};
+            const TransferObserver observer{.started = [&](auto) { most = std::max(most, ++under_way); }};
+            // Every other file is pasted, the rest comes from the disk.
+            auto sent =
+                i % 2 ? co_await upload_bytes(tab, file, "bytes", observer, Existing::kept, Start::in_turn)
+                      : co_await upload_file(tab, file, home.path / "file", observer, Existing::kept);
             --under_way;
             done += sent.has_value();
             co_return sent;
@@ -404,6 +412,59 @@ TEST_F(Transfers, OfAHundredFilesOnlyAFewTravelAtATime) {
     EXPECT_EQ(done, 100);
     EXPECT_GT(most, 1);
     EXPECT_LE(most, 4);
+    std::ptrdiff_t most_in_a_second = 0;
+    for (auto time : requests) {
+        auto within = [&](Time other) { return other >= time && other < time + 1s; };
+        most_in_a_second = std::max(most_in_a_second, std::ranges::count_if(requests, within));
+    }
+    EXPECT_LE(most_in_a_second, 16);
+}
+
+TEST_F(Transfers, AfterAComplaintAboutTooManyRequestsTheFilesRest) {
+    write_file(home.path / "file", "mine").value();
+    host->files.put(1, "/file", "old");
+    host->refusals["ftinitupload"] = {3331, "flooding too much"};
+    const auto start = runtime.now();
+    Clock::duration waited{};
+    runtime.spawn([&]() -> Task<> {
+        CO_TRY(co_await upload_file(tab, {1, "", "/file"}, home.path / "file"));
+        waited = runtime.now() - start;
+        co_return Result<>();
+    });
+    runtime.run_for(30s);
+    host->refusals.clear();
+    EXPECT_TRUE(wait_for(upload_bytes(tab, {1, "", "/picture"}, "seen"))) << "it does not wait for files";
+    EXPECT_GE(waited, 60s);
+    EXPECT_EQ(host->files.read(1, "/file"), "mine");
+}
+
+TEST_F(Transfers, AMissingPermissionIsFoundOutOnceForAllFilesOfADrop) {
+    write_file(home.path / "file", "bytes").value();
+    host->files.put(1, "/there", "theirs");
+    int requests = 0;
+    host->on_command = [&](auto, const std::string& command) {
+        requests += command.starts_with("ftinitupload");
+    };
+    host->refusals["ftinitupload"] = {2568, "insufficient client permissions"};
+    std::map<std::string, int> outcomes;
+    auto drop = [&] {
+        for (int i = 0; i < 50; ++i)
+            runtime.spawn([&, i]() -> Task<> {
+                auto sent = co_await upload_file(tab, {1, "", "/" + std::to_string(i)}, home.path / "file");
+                ++outcomes[sent ? "sent" : std::string(sent.error().kind)];
+                co_return Result<>();
+            });
+    };
+    drop();
+    EXPECT_TRUE(wait_for(download_file(tab, {1, "", "/there"}, home.path / "copy")));
+    EXPECT_EQ(outcomes, (std::map<std::string, int>{{std::string(refusal::not_allowed), 1},
+                                                    {std::string(failure::refused_with_others), 49}}));
+    EXPECT_LE(requests, 4) << "as many as were under way when the first answer came";
+    host->refusals.clear();
+    outcomes.clear();
+    drop();
+    runtime.run_for(60s);
+    EXPECT_EQ(outcomes["sent"], 50);
 }
 
 TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {

@@ -21,7 +21,9 @@ export interface TransferProgress {
   // The status 'taken' means that a file of this name already exists, and the user has to decide.
   status: 'waiting' | 'running' | 'finished' | 'error' | 'taken';
   words?: Words; // the reason why the transfer has failed
-  kind?: string; // 'stopped' = the user has stopped the transfer
+  // 'stopped' = the user has stopped the transfer. 'refused-with-others' = the server has refused another file
+  // of the same drop, and so also this one.
+  kind?: string;
 }
 
 // Requests about files name a channel, a folder in this channel, and the channel's password if it has one.

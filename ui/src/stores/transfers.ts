@@ -17,6 +17,7 @@ export interface Transfer {
   began: number;
   ended: number;
   samples: { at: number; done: number }[]; // of the last seconds
+  isRefusedWithOthers?: boolean; // the user is told about one of these files only
 }
 
 type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
@@ -65,6 +66,7 @@ export class Transfers {
       began: known && known.status !== 'waiting' ? known.began : at,
       ended: isOver ? at : 0,
       samples: isOver ? [] : addSample(known?.samples ?? [], at, done),
+      isRefusedWithOthers: progress.kind === 'refused-with-others',
     });
   }
 
@@ -171,7 +173,7 @@ function noticeEnds(tell: TellEnd): void {
       const { key, began, ended } = transfer;
       if (ended === 0 || told.has(key)) continue;
       told.add(key);
-      tell(transfer, ended - began >= long && !document.hasFocus());
+      if (!transfer.isRefusedWithOthers) tell(transfer, ended - began >= long && !document.hasFocus());
     }
   });
 }

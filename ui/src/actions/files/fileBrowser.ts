@@ -204,9 +204,10 @@ export class FileBrowser {
         request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),
       );
       return sent.then((failure) => {
-        // Two errors are not shown here. If the file already exists, a dialog asks whether to replace it. If
-        // the transfer was stopped, the user knows this, because they have stopped it.
-        const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure));
+        // Some errors are not shown here. If the file already exists, a dialog asks whether to replace it. If
+        // the transfer was stopped, the user knows this, because they have stopped it. If the server has
+        // refused several files for the same reason, one notice is enough.
+        const isKnown = ['file-exists', 'stopped', 'refused-with-others'].includes(errorKind(failure));
         if (failure && !isKnown) this.tellFailure(`${name}: ${errorText(failure)}`);
         return failure;
       });
