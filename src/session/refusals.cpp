@@ -51,7 +51,7 @@ constexpr Meaning meanings[] = {
     {0, "invalid parameter size", "", "refusal.length"},
     {0, "invalid parameter", "", "refusal.parameter"},
     {0, "invalid permission id", "", "refusal.permissionUnknown"},
-    {0, "file already exists", "", "refusal.fileExists"},
+    {0, "file already exists", refusal::file_present, "refusal.fileExists"},
     {0, "channel not empty", "", "refusal.channelNotEmpty"},
     {0, "playlist is full", "", "refusal.playlistFull"},
     {0, "invalid playlist id", "", "refusal.playlistUnknown"},

@@ -24,6 +24,7 @@ constexpr std::string_view channel_password = "channel-password";
 constexpr std::string_view group_unknown = "group-unknown";
 constexpr std::string_view person_unknown = "person-unknown";
 constexpr std::string_view file_missing = "file-missing";
+constexpr std::string_view file_present = "file-present";    // another file has this name
 constexpr std::string_view privilege_key = "privilege-key";  // the key does not exist, or was already used
 constexpr std::string_view forum_identity = "forum-identity";
 }  // namespace refusal

@@ -154,6 +154,8 @@ Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_si
     if (!file) return invalid_path;
     auto size = fs::file_size(*file, error);
     if (upload_size ? !fs::is_directory(file->parent_path()) : bool(error)) return no_file;
+    const bool overwrites = text_of(call.params, "overwrite") != "0";
+    if (upload_size && !overwrites && fs::exists(*file)) return file_exists;
     if (upload_size && store.quota != FileStore::endless &&
         bytes_in(store.root()) + *upload_size > store.quota)
         return quota_reached;
@@ -164,7 +166,7 @@ Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_si
     auto seal = store.seals && text_of(call.params, "seal") == "1" ? SealedPieces::new_key() : "";
     PropertyMap ticket{{"clientftfid", number},
                        {"serverftfid", "1"},
-                       {"ftkey", store.issue({*file, upload_size, call.client, number, seal})},
+                       {"ftkey", store.issue({*file, upload_size, call.client, number, seal, overwrites})},
                        {"port", std::to_string(store.listener->port())},
                        {"proto", "1"}};
     if (!seal.empty()) ticket.emplace("seal", base64(seal));
@@ -183,10 +185,15 @@ struct Limits {
     std::uint64_t disk_space, cut_after;
 };
 
-Refusal take_file(BlockingTcp& stream, const fs::path& place, std::uint64_t size, const std::string& seal,
-                  Limits limits) {
-    auto file = NewFile::create(place, "." + random_hex(8) + ".part");
+Refusal take_file(BlockingTcp& stream, const FileStore::Ticket& ticket, Limits limits) {
+    auto file = NewFile::create(ticket.file, "." + random_hex(8) + ".part");
     if (!file) return disk_full;
+    const auto size = *ticket.upload_size;
+    const auto& seal = ticket.seal;
+    auto finish = [&] {
+        if (!ticket.overwrites && file->replaces()) return file_exists;
+        return file->finish(false) ? complete : disk_full;
+    };
     std::vector<char> piece(piece_size);
     if (!seal.empty()) {
         SealedPieces sealed(seal, SealedPieces::End::reads);
@@ -204,14 +211,14 @@ Refusal take_file(BlockingTcp& stream, const fs::path& place, std::uint64_t size
             if (!bytes || (taken += bytes->size()) > std::min(size, limits.cut_after)) return cut_off;
             if (taken > limits.disk_space || !file->write(*bytes)) return disk_full;
         }
-        return taken < size ? cut_off : file->finish(false) ? complete : disk_full;
+        return taken < size ? cut_off : finish();
     }
     for (std::uint64_t taken = 0; taken < size;) {
         auto got = stream.read(std::span(piece).first(std::min<std::uint64_t>(size - taken, piece.size())));
         if (!got || !*got || (taken += *got) > limits.cut_after) return cut_off;
         if (taken > limits.disk_space || !file->write({piece.data(), *got})) return disk_full;
     }
-    return file->finish(false) ? complete : disk_full;
+    return finish();
 }
 
 Refusal give_file(BlockingTcp& stream, const fs::path& place, const std::string& seal, Limits limits) {
@@ -312,7 +319,7 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
     BlockingTcp carrier(std::move(stream).release());
     Limits limits{server.files.disk_space, server.files.cut_after};
     auto outcome = CO_TRY(co_await runtime.on_thread([&] {
-        return ticket.upload_size ? take_file(carrier, ticket.file, *ticket.upload_size, ticket.seal, limits)
+        return ticket.upload_size ? take_file(carrier, ticket, limits)
                                   : give_file(carrier, ticket.file, ticket.seal, limits);
     }));
     if (server.files.tells_outcomes)

@@ -42,6 +42,7 @@ struct FileStore {
         ClientId client = 0;
         std::string number;  // the client's id for this transfer
         std::string seal;    // the key for encryption; empty = none
+        bool overwrites = true;
     };
     std::map<std::string, Ticket> tickets;  // tickets by their key
     std::string issue(Ticket ticket);       // returns the ticket's key

@@ -257,10 +257,13 @@ RemoteFile as_others_see_it(const Tab& tab, RemoteFile file) {
 
 }  // namespace
 
-Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size) {
-    return ask_for_ticket(
-        std::move(tab), "ftinitupload", std::move(file),
-        {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}});
+Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size,
+                                    Existing existing) {
+    return ask_for_ticket(std::move(tab), "ftinitupload", std::move(file),
+                          {{"size", std::to_string(size)},
+                           {"overwrite", existing == Existing::replaced ? "1" : "0"},
+                           {"resume", "0"},
+                           {"proto", "1"}});
 }
 
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {

@@ -20,7 +20,8 @@ struct TransferTicket {
     std::shared_ptr<TransferStatus> transfer;
 };
 
-Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size);
+Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size,
+                                    Existing existing);
 // The ticket for a download always has the file's size.
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);
 

@@ -202,7 +202,7 @@ Task<TransferTicket> ask_for_new_file(std::shared_ptr<Tab> tab, const RemoteFile
                                       const TransferObserver& observer, Existing existing) {
     if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return file_exists_error();
     if (!observer.is_wanted()) co_return fail("failure.stopped");
-    co_return co_await ask_for_upload(tab, file, size);
+    co_return co_await ask_for_upload(tab, file, size, existing);
 }
 
 Task<TransferTicket> ask_for_upload_in_turn(std::shared_ptr<Tab> tab, const RemoteFile& file,
@@ -256,6 +256,8 @@ Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size
     auto sent =
         co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing, joined);
     seen.uploading.erase(place);
+    // Somebody else's file may have arrived before this one, or even while this one was on its way.
+    if (!sent && refusal_kind(sent.error()) == refusal::file_present) co_return file_exists_error();
     if (sent && seen.folder == place.first) seen.names.insert(place.second);
     co_return sent;
 }

@@ -243,6 +243,22 @@ TEST_F(Transfers, OfTwoFilesForOneFreePlaceTheFirstOneGetsIt) {
     EXPECT_THAT(outcomes, testing::UnorderedElementsAre("sent", failure::file_exists));
 }
 
+TEST_F(Transfers, SomebodyElsesFileOfTheSameNameIsNotLostHoweverLateItArrives) {
+    auto upload = [&](std::string name, TransferObserver observer, Existing existing) {
+        auto sent = wait_for(upload_bytes(tab, {1, "", name}, "mine", std::move(observer), existing));
+        return sent ? "sent" : std::string(sent.error().kind);
+    };
+    auto put = [&](auto) { host->files.put(1, "/late", "theirs"); };
+    EXPECT_EQ(upload("/late", {.started = put}, Existing::kept), failure::file_exists);
+    auto put_before = [&] { return host->files.put(1, "/early", "theirs"), true; };
+    EXPECT_EQ(upload("/early", {.is_wanted = put_before}, Existing::kept), failure::file_exists);
+    for (auto name : {"/late", "/early"}) EXPECT_EQ(host->files.read(1, name), "theirs") << name;
+    EXPECT_EQ(upload("/late", {}, Existing::replaced), "sent");
+    host->refusals["ftinitupload"] = {2050, "file already exists"};
+    EXPECT_EQ(upload("/late", {}, Existing::replaced), refusal::file_present)
+        << "the user has agreed already, so nobody asks again";
+}
+
 TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
     write_file(home.path / "log", content).value();
     auto shrink = [&](auto) { fs::resize_file(home.path / "log", 1000); };
