@@ -1,8 +1,7 @@
 import { errorText, isOutcomeUnknown, request, send } from '../backend/backend';
 import { isPrivate } from '../stores/chat';
-import { openDialog, showNotice } from '../stores/dialogs';
+import { showNotice } from '../stores/dialogs';
 import { connections, onServer, type Server } from '../stores/servers';
-import type { ChatMessage } from '../backend/chat';
 import { t } from '../texts';
 
 const typingPause = 4_000; // milliseconds between two reports that the user is typing
@@ -75,26 +74,4 @@ export function closeConversation(server: Server, conversation: string): void {
   send('connection:send-private-chat-status', { ...status, status: 'closed' });
   toldTyping.to = '';
   server.chat.close(conversation);
-}
-
-export function askDeleteMessage(
-  server: Server,
-  { id, channelId, timestamp }: ChatMessage,
-  said: string, // the message with its author, as the dialog shows it
-): void {
-  openDialog({
-    title: t('deleteMessage.title'),
-    text: said.slice(0, 300),
-    buttons: [
-      { label: t('common.cancel') },
-      {
-        label: t('deleteMessage.confirm'),
-        kind: 'danger',
-        run: async () => {
-          await request('chat:delete-channel-message', { ...onServer(server), channelId, timestamp });
-          server.chat.remove(channelId, id);
-        },
-      },
-    ],
-  });
 }

@@ -10,11 +10,12 @@ import {
   useState,
 } from 'react';
 import { showNodeMenu } from '../tree/nodeMenu';
-import { askDeleteMessage, sendMessage } from '../../actions/messages';
+import { sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
 import { type Conversation, follows, type Line, logId, privateId, type Unsent } from '../../stores/chat';
 import { ChatPicture } from './pictures/ChatPicture';
 import { takePictures } from './pictures/pictureMarks';
+import { askDeleteMessage } from './askDelete';
 import { AuthorAvatar } from './AuthorAvatar';
 import { useMay } from '../../stores/rights';
 import { announce, run } from '../../stores/dialogs';
@@ -29,7 +30,7 @@ import { ShortDate } from '../../components/ShortDate';
 import { useAbsentPartner } from './conversationName';
 import { firstLink, LinkCard } from './LinkCard';
 import { linkedPerson } from './linkedPerson';
-import { spoken, spokenMessage } from './spoken';
+import { spoken } from './spoken';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
@@ -189,11 +190,7 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
                 follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
                 isFirstUnread={line.key === conversation?.firstUnread}
                 openClient={openClient}
-                askDelete={
-                  canDelete
-                    ? (message) => askDeleteMessage(server, message, spokenMessage(message))
-                    : undefined
-                }
+                askDelete={canDelete ? (message) => askDeleteMessage(server, message) : undefined}
               />
             </Guarded>
           ))}
