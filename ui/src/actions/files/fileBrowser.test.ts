@@ -51,6 +51,39 @@ test('the files in the question are deleted, whatever folder is open by then', a
   expect(deleted).toEqual(['/plans a.txt', '/plans b.txt', '/plans c.txt', '/plans b.txt']);
 });
 
+test('the new version of a file that somebody else has just uploaded is deleted only after a second question', async () => {
+  let size = 1;
+  const deleted: unknown[] = [];
+  backend.answers['connection:list-channel-files'] = ({ path = '/' }) => [
+    { name: 'a.txt', type: 'file', size, path },
+  ];
+  backend.answers['connection:delete-channel-file'] = ({ name }) => {
+    deleted.push(name);
+    return null;
+  };
+  const browser = new FileBrowser('c1', 'ch-2', 'Lobby');
+  await browser.open('/');
+  browser.askDelete(browser.state.get().entries);
+  const answer = () => dialogs.get().at(-1)!.buttons.at(-1)!.run!('');
+  size = 2;
+  await answer();
+  expect(deleted).toEqual([]);
+  expect(dialogs.get().at(-1)!.text).toContain('files.changedMeanwhile');
+  await answer();
+  expect(deleted).toEqual(['a.txt']);
+
+  // The list follows what others do, but a folder that cannot be read for a moment stays as it is.
+  await browser.refresh();
+  expect(browser.state.get().entries).toMatchObject([{ size: 2 }]);
+  backend.answers['connection:list-channel-files'] = () => {
+    throw Object.assign(new Error(), { kind: 'channel-password' });
+  };
+  const before = dialogs.get().length;
+  await browser.refresh();
+  expect(browser.state.get()).toMatchObject({ entries: [{ size: 2 }], failure: '' });
+  expect(dialogs.get()).toHaveLength(before);
+});
+
 test('a file that appears while an upload waits is replaced only if the user agrees', async () => {
   const sent: unknown[] = [];
   backend.answers['connection:list-channel-files'] = () => [];

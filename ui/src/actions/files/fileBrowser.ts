@@ -53,6 +53,16 @@ export class FileBrowser {
     }
   }
 
+  // Reads the folder again, because other users change it, too. Nobody has asked for this, so it never asks for
+  // a password, and if it fails, the list stays as it is.
+  refresh = async (): Promise<void> => {
+    const { folder, isReading } = this.state.get();
+    if (isReading) return;
+    const mine = ++this.asked;
+    const entries = await this.listUnasked(folder);
+    if (entries && mine === this.asked) this.state.change({ entries, failure: '' });
+  };
+
   // Reloads the folder after each upload into it, from any window, and after a reconnect.
   follow = (): (() => void) => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -113,8 +123,13 @@ export class FileBrowser {
     });
   }
 
-  askDelete(entries: FileEntry[]): void {
+  // `changed` are the names of the files that somebody else has changed since the user chose to delete them.
+  askDelete(entries: FileEntry[], changed: string[] = []): void {
     const [first] = entries;
+    const hints = [
+      changed.length > 0 && t('files.changedMeanwhile', { names: namesText(changed) }),
+      entries.some(({ type }) => type === 'directory') && t('files.deleteFolders'),
+    ];
     // Deletes each file by its full path. The user may already have opened another folder with files of the
     // same names.
     const removeAll = oneByOne(
@@ -131,13 +146,23 @@ export class FileBrowser {
         entries.length === 1
           ? t('files.deleteOne', { name: first!.name })
           : t('files.deleteSeveral', { count: entries.length }),
-      text: entries.some(({ type }) => type === 'directory') ? t('files.deleteFolders') : undefined,
+      text: hints.filter(Boolean).join('\n'),
+      isUnasked: changed.length > 0, // the rest of a double click must not answer the second question
       buttons: [
         { label: t('common.cancel') },
         {
           label: t('common.delete'),
           kind: 'danger',
-          run: () => removeAll().finally(() => void this.read()),
+          run: async () => {
+            const listed = (await this.listUnasked(first!.path)) ?? [];
+            const latest = entries.map((entry) => listed.find(({ name }) => name === entry.name) ?? entry);
+            const different = latest.filter((entry, i) => isOther(entry, entries[i]!));
+            if (different.length === 0) return removeAll().finally(() => void this.read());
+            this.askDelete(
+              latest,
+              different.map(({ name }) => withoutControls(name)),
+            );
+          },
         },
       ],
     });
@@ -269,6 +294,15 @@ export class FileBrowser {
     return { connectionId, channelId, path, password: channelPassword(connectionId, channelId) };
   }
 
+  // Lists a folder without asking for a password. Returns null if this fails.
+  private async listUnasked(path: string): Promise<FileEntry[] | null> {
+    try {
+      return await request('connection:list-channel-files', this.in(path));
+    } catch {
+      return null;
+    }
+  }
+
   private async list(path: string): Promise<FileEntry[] | null> {
     this.expectServer();
     const { connectionId, channelId, channelName: name } = this;
@@ -277,6 +311,12 @@ export class FileBrowser {
     );
   }
 }
+
+// Whether somebody has replaced a file, as far as the file list shows it. The size and date of a folder say
+// nothing about it.
+const isOther = (now: FileEntry, before: FileEntry): boolean =>
+  now.type !== before.type ||
+  (now.type === 'file' && (now.size !== before.size || now.datetime !== before.datetime));
 
 // Transfers files. If some of them already exist (`taken`), the user is asked first whether to replace them.
 // They are asked again if a file of the same name appears while a transfer waits for its turn.

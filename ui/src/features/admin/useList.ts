@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { errorText } from '../../backend/backend';
+import { useFresh } from '../../components/useOnFocus';
 import { onServer, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 
@@ -38,21 +39,9 @@ export function useList<Row>(
   return { rows, failure, reload };
 }
 
-const pause = 30_000; // milliseconds between two requests while the list is visible
-
-// For short lists that other users may change, and for which the server sends no events. The list is loaded
-// again when the window gets the focus, and every 30 s while it is visible.
+// For short lists that other users may change, and for which the server sends no events.
 export function useFreshList<Row>(...of: Parameters<typeof useList<Row>>): List<Row> {
   const list = useList(...of);
-  const { reload } = list;
-  useEffect(() => {
-    const read = () => void reload();
-    window.addEventListener('focus', read);
-    const timer = setInterval(() => document.visibilityState === 'visible' && read(), pause);
-    return () => {
-      window.removeEventListener('focus', read);
-      clearInterval(timer);
-    };
-  }, [reload]);
+  useFresh(list.reload);
   return list;
 }

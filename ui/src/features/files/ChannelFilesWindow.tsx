@@ -10,7 +10,7 @@ import { fits, labelOf } from '../../components/tableActions';
 import { useOnServer, useServer } from '../../components/ServerWindow';
 import { sorted } from '../../components/tableRows';
 import { useClose } from '../../components/useClose';
-import { useOnFocus } from '../../components/useOnFocus';
+import { useFresh } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
@@ -43,7 +43,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   useEffect(() => followTransfers(announceEnd), []);
   useEffect(followDrops, []);
   useEffect(browser.follow, []);
-  useOnFocus(() => void browser.read());
+  useEffect(() => void browser.read(), []);
+  useFresh(browser.refresh);
 
   const columns = useMemo(fileColumns, []);
   // The files are first sorted by name. Files with the same size or date then stay in this order when the
