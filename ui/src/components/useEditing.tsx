@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type Changes, type Conflict, Editing, type Secret } from '../stores/editing';
+import { type Changes, type Conflict, Editing, quoteDifference, type Secret } from '../stores/editing';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 import { Failure } from './Failure';
@@ -10,10 +10,8 @@ export type Describe = (path: string[], value: unknown) => [label: string, value
 
 export function plainValue(value: unknown): string {
   if (typeof value === 'boolean') return t(value ? 'permissions.yes' : 'permissions.no');
-  const text = String(value ?? '').trim();
-  return text.length > longest ? `${text.slice(0, longest)} …` : text || '–';
+  return String(value ?? '').trim() || '–';
 }
-const longest = 120;
 
 export const secretValue = (isSet: unknown): string => (isSet ? '••••' : '–');
 
@@ -21,8 +19,9 @@ const conflictText = (conflicts: Conflict[], describe: Describe): string =>
   [
     t('form.changedMeanwhile'),
     ...conflicts.map(({ path, mine, theirs }) => {
-      const [field, now] = describe(path, theirs);
-      return t('form.conflict', { field, now, yours: describe(path, mine)[1] });
+      const [field, their] = describe(path, theirs);
+      const [now, yours] = quoteDifference(their, describe(path, mine)[1]);
+      return t('form.conflict', { field, now, yours });
     }),
   ].join('\n');
 

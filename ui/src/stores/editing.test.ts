@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Editing, conflictCheck } from './editing';
+import { Editing, conflictCheck, quoteDifference } from './editing';
 
 interface Form {
   name: string;
@@ -66,6 +66,14 @@ test('a text that somebody else has changed is saved only after the user was tol
   now = 'Left';
   await expect(expectUnchanged('Warned twice')).rejects.toThrow('form.changedMeanwhile');
   await expectUnchanged('Left');
+});
+
+test('of two long texts the part with the difference is shown', () => {
+  const rules = 'Be kind. '.repeat(30);
+  const start = `… ${rules.slice(250)}`;
+  expect(quoteDifference(`${rules}No ads.`, `${rules}No 🦆`)).toEqual([`${start}No ads.`, `${start}No 🦆`]);
+  expect(quoteDifference('Pier', 'Port')).toEqual(['Pier', 'Port']);
+  expect(quoteDifference('–', 'x'.repeat(121))).toEqual(['–', `${'x'.repeat(120)} …`]);
 });
 
 test('a password that somebody else has set or removed is a conflict, which does not show the password', async () => {

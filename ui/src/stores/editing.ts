@@ -109,6 +109,23 @@ export class Editing<T extends object> {
   }
 }
 
+const longest = 120; // letters of a quoted text
+const lead = 20; // letters before the difference
+
+// Shortens two long texts for an error message. Both begin shortly before their first difference, which would
+// otherwise be cut off.
+export function quoteDifference(one: string, other: string): [string, string] {
+  const [a, b] = [[...one], [...other]];
+  let same = 0;
+  while (same < a.length && a[same] === b[same]) same++;
+  const start = Math.max(a.length, b.length) > longest ? Math.max(0, same - lead) : 0;
+  const quote = (text: string[]) =>
+    [start > 0 && '…', text.slice(start, start + longest).join(''), text.length > start + longest && '…']
+      .filter(Boolean)
+      .join(' ');
+  return [quote(a), quote(b)];
+}
+
 // Detects if two people edit the same text. Call the returned function before saving. It fails if somebody
 // else has changed the text meanwhile, but only once for each change: if the user saves again, their text
 // wins.
