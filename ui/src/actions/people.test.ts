@@ -68,3 +68,25 @@ test('a user who changes their mind while entering a channel ends up in their ow
   for (const channel of ['ch-1', 'ch-2', 'ch-1']) joinChannel(server, channel);
   await vi.waitFor(() => expect(joined).toEqual(['ch-2', 'ch-1']));
 });
+
+test('a changed nickname is the one for the next server, unless the user came under another one', async () => {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  const { askNickname } = await import('./people');
+  const { dialogs } = await import('../stores/dialogs');
+  const { settings } = await import('../stores/settings');
+  const { serverById, startServers } = await import('../stores/servers');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
+  settings.change({ nickname: 'Ben' });
+  for (const [cameAs, kept] of [
+    ['Captain', 'Ben'],
+    ['Ben', 'Cleo'],
+  ] as const) {
+    backend.answers['connection:get-login'] = () => ({ address: 'harbour.example', nickname: cameAs });
+    askNickname(serverById('c1')!);
+    await dialogs.get().at(-1)!.buttons.at(-1)!.run!('Cleo');
+    expect(settings.get().nickname).toBe(kept);
+  }
+});

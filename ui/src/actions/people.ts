@@ -304,7 +304,13 @@ export function askNickname(server: Server): void {
       {
         label: t('common.save'),
         kind: 'primary',
-        run: (nickname) => request('connection:set-own-nickname', { ...onServer(server), nickname }),
+        run: async (nickname) => {
+          const login = await request('connection:get-login', { connectionId: server.id }).catch(() => null);
+          await request('connection:set-own-nickname', { ...onServer(server), nickname });
+          // If the user came with their usual name, the new one is their usual name from now on. The name in the
+          // tree does not tell, because the server may have added a number to it.
+          if (login?.nickname === settings.get().nickname) changeSettings({ nickname: nickname.trim() });
+        },
       },
     ],
   });
