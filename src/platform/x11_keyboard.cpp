@@ -66,7 +66,7 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
         {0xbd, {XK_minus}},        {0xbe, {XK_period}},      {0xbf, {XK_slash}},
         {0xc0, {XK_grave}},        {0xdb, {XK_bracketleft}}, {0xdc, {XK_backslash}},
         {0xdd, {XK_bracketright}}, {0xde, {XK_apostrophe}},  {0xe2, {XK_less}},
-        {269, {XK_KP_Enter}},
+        {269, {XK_KP_Enter}},      {0x12, {XK_Alt_R}},
     };
     auto found = others.find(code);
     return found == others.end() ? std::vector<xkb_keysym_t>() : found->second;
@@ -107,6 +107,9 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
     }
     const std::size_t in_use = layout == 1 ? 2 : 0, other = 2 - in_use;
+    // The right Alt key counts as Alt only if it is one in the current layout. In many layouts it is AltGr,
+    // which types characters like "@".
+    if (code == 0x12) return find(in_use, in_use + 1, layout > 1);
     for (std::size_t shift : {0, 1}) {
         if (layout > 1)
             if (auto found = find(shift, shift + 1, true); !found.empty()) return found;

@@ -70,14 +70,14 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
 }
 
 TEST_F(KeyboardTest, KnowsTheKeysThatHaveOtherNamesOnOtherLayouts) {
-    constexpr KeyCode right_alt = 0xa5, decimal = 0x6e, enter = 0x0d, numpad_enter = 269;
-    for (auto layout : {"us", "de"}) {
+    constexpr KeyCode alt = 0x12, right_alt = 0xa5, decimal = 0x6e, enter = 0x0d, numpad_enter = 269;
+    // On a German keyboard, the right Alt key types characters like "@".
+    for (auto [layout, right] : {std::pair("us", Keys{alt, right_alt}), {"de", {right_alt}}}) {
         ASSERT_EQ(std::system(("setxkbmap " + std::string(layout)).c_str()), 0);
-        watch({right_alt, decimal, enter, numpad_enter});
+        watch({alt, right_alt, decimal, enter, numpad_enter});
         next(1);
         type("key 108 key 91 key 36 key 104");
-        EXPECT_EQ(next(8),
-                  (std::vector<Keys>{{right_alt}, {}, {decimal}, {}, {enter}, {}, {numpad_enter}, {}}))
+        EXPECT_EQ(next(8), (std::vector<Keys>{right, {}, {decimal}, {}, {enter}, {}, {numpad_enter}, {}}))
             << layout;
     }
 }
@@ -124,12 +124,14 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
                           "dead_abovering",
                       english_and_german =
                           "y Y z Z leftarrow yen|z Z y Y guillemotright U203A|"
-                          "grave asciitilde dead_circumflex degree U2032 U2033",
+                          "grave asciitilde dead_circumflex degree U2032 U2033|"
+                          "Alt_R Meta_R ISO_Level3_Shift NoSymbol NoSymbol NoSymbol",
                       english_russian_german =
                           "y Y Cyrillic_en Cyrillic_EN z Z leftarrow yen|"
                           "z Z Cyrillic_ya Cyrillic_YA y Y guillemotright U203A|"
                           "6 asciicircum 6 colon 6 ampersand notsign fiveeighths|"
-                          "grave asciitilde Cyrillic_io Cyrillic_IO dead_circumflex degree U2032 U2033";
+                          "grave asciitilde Cyrillic_io Cyrillic_IO dead_circumflex degree U2032 U2033|"
+                          "Alt_R Meta_R Alt_R Meta_R ISO_Level3_Shift NoSymbol NoSymbol NoSymbol";
     struct Case {
         const std::string& layout;
         KeyCode key;
@@ -152,6 +154,8 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
              {english_and_german, character_key + 0xe4, {}, {}},
              {english_russian_german, 'Y', {0}, {0}, {1}},
              {english_russian_german, character_key + '^', {2}, {2}, {3}},
+             {english_and_german, 0x12, {3}, {}},
+             {english_russian_german, 0x12, {4}, {4}, {}},
          }) {
         const auto rows = split(layout, '|');
         KeyTable table{0, split(rows[0], ' ').size(), {}};

@@ -56,8 +56,9 @@ bool types_text(KeyCode code) {
     return code == 0x20 || (code >= '0' && code <= '9') || (code >= 'A' && code <= 'Z') ||
            (code >= 0xba && code <= 0xe4) || code >= character_key;
 }
+// Whether the key is Shift or AltGr. With these, other keys still type text.
 bool is_shift(KeyCode code) {
-    return code == 0x10 || code == 0xa0 || code == 0xa1;
+    return code == 0x10 || code == 0xa0 || code == 0xa1 || code == 0xa5;
 }
 
 bool is_click(KeyCode code) {

@@ -19,7 +19,7 @@ const std::map<std::string_view, std::vector<KeyCode>> key_names{
     {"shift", {0x10, 0xa0, 0xa1}},
     {"shiftleft", {0xa0}},
     {"shiftright", {0xa1}},
-    {"alt", {0x12, 0xa4, 0xa5}},
+    {"alt", {0x12, 0xa4}},
     {"altleft", {0xa4}},
     {"altright", {0xa5}},
     {"altgraph", {0xa5}},
@@ -123,6 +123,7 @@ bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed) {
 bool is_part_of(const Hotkey& hotkey, const Hotkey& longer) {
     std::set<KeyCode> codes;
     for (auto& key : longer.keys) codes.insert(key.begin(), key.end());
+    if (codes.contains(0x12)) codes.insert(0xa5);  // "alt" may be the right Alt key
     return hotkey.keys.size() < longer.keys.size() && is_pressed(hotkey, codes);
 }
 

@@ -21,6 +21,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         // The program refuses keys that would type text, and names that belong to no key.
         {"A", ""},
         {"Shift+A", ""},
+        {"AltGr+Q", ""},
         {"a+b", ""},
         {"Space", ""},
         {"-", ""},

@@ -81,6 +81,27 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_THAT(keyboard.watched, IsEmpty());
 }
 
+TEST_F(TalkKeysTest, AltGrIsNoAlt) {
+    // The right Alt key has both codes, unless it types characters like "@".
+    constexpr KeyCode right_alt = 0xa5, real_alt = 0x12;
+    ask("configure-ptt", {{"enabled", true}, {"binding", "alt+q"}});
+    press(right_alt);
+    press('Q');
+    EXPECT_FALSE(state("pttHeld"));
+    press(real_alt);
+    EXPECT_TRUE(state("pttHeld"));
+    for (KeyCode key : {KeyCode('Q'), right_alt, real_alt}) release(key);
+
+    // After a whisper with Alt+F8, the rest of the sentence must not go to everybody.
+    ask("configure-ptt", {{"enabled", true}, {"binding", "altright"}});
+    ask("configure-whisper-holds",
+        {{"holds", {{{"id", "a"}, {"binding", "alt+f8"}, {"targetUids", {"bob"}}}}}});
+    for (KeyCode key : {f8, real_alt, right_alt}) press(key);
+    EXPECT_TRUE(state("whisperHeld"));
+    release(f8);
+    EXPECT_FALSE(state("pttHeld"));
+}
+
 // While the X server hangs, the program does not learn when the user releases a key. So it treats the
 // push-to-talk key as released. But it continues a whisper: if the whisper ended, the whole channel would
 // hear the user's next words.
