@@ -110,7 +110,10 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     // server in the middle of a sentence.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
-    never_got_there ? give_microphone_back(tab) : keep_microphone(tab);
+    if (never_got_there && tab.session.opened_by_itself)
+        return_microphone(tab);  // not to the other favourites, because the user only listens there
+    else
+        never_got_there ? give_microphone_back(tab) : keep_microphone(tab);
     publish_tabs(tab.registry);
 }
 

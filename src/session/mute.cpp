@@ -218,14 +218,17 @@ void return_microphone(Tab& taker) {
     // Find the tab on which people could hear the user before. Usually that is the tab from which `taker` has
     // taken the microphone. But if that tab is also new and has never reached its server, look at the tab
     // from which it has taken the microphone, and so on.
-    for (std::string id = taker.session.id; !id.empty();) {
+    for (const Session* next = &taker.session;;) {
         auto before = std::ranges::find_if(
-            tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
+            tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == next->id; });
         if (before == tabs.end()) return;
         Session& session = (*before)->session;
-        id = session.id;
-        if (!session.is_connected() && !session.connected_once)
-            continue;  // this tab has never reached its server, so nobody has heard the user on it
+        // At the start, favourites connect together, and the last one takes the microphone. So the user only
+        // listens on the others.
+        const bool only_listens = session.opened_by_itself && next->opened_by_itself;
+        next = &session;
+        if (only_listens || (!session.is_connected() && !session.connected_once))
+            continue;  // nobody has heard the user on this tab
         if (!session.is_connected() || session.away || session.output_muted) return;
         // Open the microphone on the tab that was found, and mute it on `taker`. `taker` now waits for the
         // microphone: if the user closes the tab that was found, `taker` gets it back.

@@ -100,6 +100,9 @@ struct Session {
     // Whether an earlier connection in this tab was logged in to the same server. The pages then still have
     // the messages from that connection.
     bool was_there_before = false;
+    // The program has opened this tab without the user, because the server is a favourite that connects at
+    // the start.
+    bool opened_by_itself = false;
     // the user has connected with a privilege key, so the program does not ask for one
     bool opened_with_key = false;
     bool input_muted = false;

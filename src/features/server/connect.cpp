@@ -170,6 +170,7 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
     tab->session.opened_with_key = !trim(options.privilege_key).empty();
     tab->session.label = std::move(label);
     tab->session.was_there_before = was_there;
+    tab->session.opened_by_itself = options.keeps_trying;
     if (only_listens) wait_for_microphone(*tab, old->session.microphone_taken_by);
     registry.active = id;
     publish_tabs(registry);

@@ -440,6 +440,29 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     EXPECT_EQ(registry.active, registry.transmit);
 }
 
+TEST_F(ConnectRequest, AFavouriteThatFailsDoesNotOpenTheMicrophoneOnAnotherOne) {
+    Json favourites = Json::array();
+    for (auto address : {"one", "two"})
+        favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
+    servers["three:9987"] = TestServer::start(runtime, {{"name", "three"}});
+    auto heard_on = [&] { return registry.transmit ? server_of(*registry.transmit) : "nobody"; };
+    auto& last = *servers["two:9987"];
+    for (bool refuses : {false, true})
+        for (bool talks_before : {false, true}) {
+            last.silent = !refuses;
+            last.world.password = refuses ? hash_password("secret") : "";
+            for (auto& tab : std::vector(registry.tabs)) close_tab(registry, tab->session.id);
+            if (talks_before) EXPECT_EQ(connect("three"), "connected");
+            runtime.spawn(connect_favourites(windows));
+            runtime.run_for(61s);
+            EXPECT_EQ(heard_on(), talks_before ? "three" : "nobody") << refuses;
+            // The user gives up the favourite that has failed. Now the other one gets the microphone.
+            ask("connection:disconnect", {{"connectionId", *registry.active}});
+            EXPECT_EQ(heard_on(), talks_before ? "three" : "one") << refuses;
+        }
+}
+
 TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) {
     Json favourites = Json::array({{{"id", "one"}, {"address", "one"}, {"autoConnect", true}}});
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
