@@ -31,8 +31,10 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
         if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
     }
-    // If the user has muted the microphone, it is also muted on a new server.
-    session.input_muted = preferred.input_muted || session.output_muted || only_listens;
+    // If the user has muted the microphone, it is also muted on a new server. The key that turns the sound
+    // off has muted it everywhere, too, even if the sound of the active server is still on.
+    const bool is_silent = preferred.input_muted || (preferred.output_muted && !registry.transmit);
+    session.input_muted = is_silent || session.output_muted || only_listens;
     if (only_listens) session.mic_muted_before_deafen = true;
     take_microphone_for_new_tab(*tab);
     return tab;

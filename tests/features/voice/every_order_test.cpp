@@ -185,6 +185,11 @@ struct EveryOrder : testing::Test, TestProgram {
                    [=, this](auto) { request("connection:set-active", {{"connectionId", id}}); });
             add_on("leave", is_there,
                    [=, this](auto) { request("connection:disconnect", {{"connectionId", id}}); });
+            add_on("leave and return to", is_there, [=, this](auto) {
+                request("connection:disconnect", {{"connectionId", id}});
+                connect(id);
+                arrive(*registry.find(id));
+            });
             add_on("arrived at", is_on_its_way, [this](auto tab) { arrive(*tab); });
             add_on("long on the way to", is_new, [this](auto tab) {
                 return_microphone(*tab);
