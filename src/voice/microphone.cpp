@@ -15,8 +15,8 @@ namespace {
 // they play, so this causes no delay.
 constexpr std::size_t frames_before_opening = 4;
 
-// After a whisper, the program sends nothing to the channel for this many frames. Users release the whisper
-// key during their last word, and some headsets also deliver that word late. The channel must not hear it.
+// After a whisper, the program sends nothing to other people for this many frames. Users release the whisper
+// key during their last word, and some headsets also deliver that word late. Nobody else must hear it.
 constexpr int frames_after_whisper = 25;
 
 }  // namespace
@@ -80,17 +80,17 @@ void Microphone::begin_frame() {
 
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
-    if (spurt && spurt->whisper && !controls.whisper) after_whisper = frames_after_whisper;
-    // After a whisper, the program sends nothing to the channel for a moment, so that the channel does not
-    // hear the end of the whisper. If the user has released the push-to-talk key, end this pause: when they
-    // press that key again, they want everybody in the channel to hear them.
-    if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
+    const bool to_others = spurt && !is_same(spurt->whisper, controls.whisper);
+    if (to_others && spurt->whisper) after_whisper = frames_after_whisper;
+    // After a whisper, the program sends nothing to other people for a moment, so that they do not hear the
+    // end of the whisper. If the user has pressed another whisper key or released the push-to-talk key, end
+    // this pause: they know whom their next words reach.
+    if (controls.whisper_held || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
     // If the user now talks to other people than before, for example because they have pressed a whisper key,
     // first end the speech to the previous people. That also resets `gate`, which opens the microphone when
     // the user speaks. Otherwise a word to the previous people could keep the microphone open for the new
     // ones.
-    if (spurt &&
-        (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
+    if (to_others || (spurt && spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
     bool open = gate.is_open(settings, result.level, std::exchange(voice, 0.0f), controls.ptt_held);
     energy = 0;

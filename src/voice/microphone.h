@@ -27,8 +27,10 @@ struct TalkControls {
     bool can_transmit = false;
     bool ptt_held = false;
     bool whisper_held = false;
-    std::shared_ptr<const Audience> whisper;  // the whisper's audience; null = everybody in the channel
-    const Frame* sound = nullptr;             // part of a sound file; sent even if the microphone is closed
+    // Who hears the user: the people of the whisper key, or those of the whisper list while no such key is
+    // held; null = everybody in the channel.
+    std::shared_ptr<const Audience> whisper;
+    const Frame* sound = nullptr;  // part of a sound file; sent even if the microphone is closed
     bool sound_replaces_microphone = false;
     std::string connection_id;
 };
@@ -84,7 +86,7 @@ class Microphone {
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;  // how many frames the channel still does not hear after a whisper
+    int after_whisper = 0;  // how many frames other people still do not hear after a whisper
     // the last frames while the microphone is closed; sent if the user's voice opens it
     std::deque<Frame> unsent;
 };

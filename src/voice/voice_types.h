@@ -22,6 +22,14 @@ struct Audience {
     // name now, it counts as a different channel. Empty = any name.
     std::vector<std::string> channel_names;
 };
+// Whether both are the same people and channels; null = everybody. Names do not matter, because a channel can
+// be renamed in the middle of a sentence.
+inline bool is_same(const std::shared_ptr<const Audience>& one,
+                    const std::shared_ptr<const Audience>& other) {
+    if (!one || !other) return one == other;
+    return one->server == other->server && one->unique_ids == other->unique_ids &&
+           one->channel_ids == other->channel_ids;
+}
 
 // 20 ms of the user's encoded voice, on the way to the server on which they talk.
 struct UplinkFrame {

@@ -80,19 +80,30 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
 }
 
 TEST(Microphone, TheLastWordOfAWhisperIsHeardByNobodyElse) {
-    for (bool with_key : {false, true}) {
-        Speaker speaker;
-        speaker.settings.push_to_talk = with_key;
-        speaker.controls = {.can_transmit = true,
-                            .ptt_held = true,
-                            .whisper_held = true,
-                            .whisper = std::make_shared<Audience>()};
-        speaker.say(0.3f);
-        speaker.controls = {.can_transmit = true, .ptt_held = true};
-        std::string course_after;
-        for (int i = 0; i < 26; ++i) course_after += course(speaker.say(0.3f).packets);
-        EXPECT_EQ(course_after, "eS") << with_key;
-    }
+    auto only = [](const char* person) {
+        return std::make_shared<Audience>("home", std::vector<std::string>{person});
+    };
+    struct Case {
+        bool by_key;  // whether the user holds a whisper key, or has chosen the people in a whisper list
+        std::shared_ptr<Audience> before, after;
+        std::string course;
+    };
+    for (auto& [by_key, before, after, expected] :
+         std::vector<Case>{{true, only("Ana"), nullptr, "eS"},
+                           {true, only("Ana"), only("Ben"), "es"},
+                           {false, only("Ben"), nullptr, "eS"},
+                           {false, only("Ben"), only("Ben"), std::string(26, '.')}})
+        for (bool with_talk_key : {false, true}) {
+            Speaker speaker;
+            speaker.settings.push_to_talk = with_talk_key;
+            speaker.controls = {
+                .can_transmit = true, .ptt_held = true, .whisper_held = by_key, .whisper = before};
+            speaker.say(0.3f);
+            speaker.controls = {.can_transmit = true, .ptt_held = true, .whisper = after};
+            std::string course_after;
+            for (int i = 0; i < 26; ++i) course_after += course(speaker.say(0.3f).packets);
+            EXPECT_EQ(course_after, expected) << by_key << with_talk_key;
+        }
 }
 
 TEST(Microphone, ATalkKeyPressedRightAfterAWhisperIsHeardAtOnce) {
