@@ -132,14 +132,9 @@ WhisperTargets find_audience(const Tab& tab, const Audience& audience) {
         for (const auto& client : session.clients)
             if (targets.client_ids.size() < most_whisper_people && is_meant(client))
                 targets.client_ids.push_back(std::uint16_t(client.id));
-    for (std::size_t i = 0; i < audience.channel_ids.size(); ++i) {
-        const auto cid = audience.channel_ids[i];
-        auto channel = session.channels.find(std::int64_t(cid));
-        bool is_meant_one = channel && (i >= audience.channel_names.size() ||
-                                        prop_text(*channel, "channel_name") == audience.channel_names[i]);
-        if (is_meant_one && targets.channel_ids.size() < most_whisper_channels)
+    for (auto cid : audience.channel_ids)
+        if (targets.channel_ids.size() < most_whisper_channels && session.channels.find(std::int64_t(cid)))
             targets.channel_ids.push_back(cid);
-    }
     return targets;
 }
 

@@ -114,7 +114,7 @@ void VoiceEngine::stop_whisper() {
 void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
     {
         std::lock_guard guard(choices_lock);
-        if (whisper_list == list) return;
+        if (is_same(whisper_list, list)) return;
         whisper_list = std::move(list);
     }
     outlets.changed();

@@ -18,17 +18,12 @@ struct Audience {
     std::string server;
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
-    // The names that the channels in `channel_ids` had when the user chose them. If a channel has another
-    // name now, it counts as a different channel. Empty = any name.
-    std::vector<std::string> channel_names;
+    bool operator==(const Audience&) const = default;
 };
-// Whether both are the same people and channels; null = everybody. Names do not matter, because a channel can
-// be renamed in the middle of a sentence.
+// Whether both are the same people and channels; null = everybody.
 inline bool is_same(const std::shared_ptr<const Audience>& one,
                     const std::shared_ptr<const Audience>& other) {
-    if (!one || !other) return one == other;
-    return one->server == other->server && one->unique_ids == other->unique_ids &&
-           one->channel_ids == other->channel_ids;
+    return one == other || (one && other && *one == *other);
 }
 
 // 20 ms of the user's encoded voice, on the way to the server on which they talk.

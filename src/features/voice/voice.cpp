@@ -71,7 +71,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
       })) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
-                          whispers.follow_microphone();
+                          whispers.follow_tabs();
                           engine.apply_routing(routing);
                           show_state();
                       },
@@ -99,6 +99,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
          {"notifycliententerview", "notifyclientleftview", "notifychannelcreated", "notifychannelshow",
           "notifychanneledited", "notifychanneldeleted", "notifychannelhide"})
         tabs.follow(command, [this](Tab& tab, const Command&) {
+            whispers.follow_tabs();
             if (whispers.list(tab) || whispers.reached()) show_state();
         });
     keys.changed = whispers.changed = [this] { show_state(); };

@@ -47,6 +47,11 @@ std::shared_ptr<Audience> audience(const Tab* tab, std::vector<std::string> uniq
                                       std::move(channel_ids));
 }
 
+// The channels of the whisper list that were found since the login.
+struct FoundChannels {
+    std::set<std::uint64_t> ids;
+};
+
 }  // namespace
 
 WhisperKey read_whisper_key(const Json& entry) {
@@ -71,18 +76,18 @@ WhisperKey read_whisper_key(const Json& entry) {
 Whispers::Whispers(TabRegistry& tabs_, VoiceEngine& engine_) : tabs(tabs_), engine(engine_) {
     const Json* kept = member(tabs.settings.all(), lists_setting);
     if (!kept || !kept->is_object()) return;
-    for (auto& [server, list] : kept->items())
-        lists[server] =
-            std::make_shared<Audience>(server, texts_at(list, "people"), channel_ids_at(list, "channels"),
-                                       texts_at(list, "channelNames"));
+    for (auto& [server, list] : kept->items()) {
+        auto names = texts_at(list, "channelNames");
+        names.resize(channel_ids_at(list, "channels").size());
+        lists[server] = {texts_at(list, "people"), channel_ids_at(list, "channels"), std::move(names)};
+    }
 }
 
 void Whispers::keep_lists() {
     Json kept = Json::object();
     for (auto& [server, list] : lists)
-        kept[server] = {{"people", list->unique_ids},
-                        {"channels", list->channel_ids},
-                        {"channelNames", list->channel_names}};
+        kept[server] = {
+            {"people", list.people}, {"channels", list.channels}, {"channelNames", list.channel_names}};
     tabs.settings.set(lists_setting, std::move(kept));
 }
 
@@ -216,29 +221,60 @@ Result<> Whispers::set_list(const Json& list) {
     if (people.empty() && channels.empty()) {
         lists.erase(audience_server_id(*tab));
     } else {
-        auto chosen = audience(tab.get(), {}, channels, people);
+        List chosen{audience(tab.get(), {}, {}, people)->unique_ids, channels, {}};
         for (auto cid : channels) {
             auto channel = tab->session.channels.find(std::int64_t(cid));
-            chosen->channel_names.push_back(channel ? prop_text(*channel, "channel_name") : "");
+            chosen.channel_names.push_back(channel ? prop_text(*channel, "channel_name") : "");
         }
         lists[audience_server_id(*tab)] = std::move(chosen);
     }
     keep_lists();
-    follow_microphone();
+    follow_tabs();
     changed();
     return {};
 }
 
-std::optional<WhisperTargets> Whispers::list(const Tab& tab) const {
-    auto list = lists.find(audience_server_id(tab));
-    if (list == lists.end()) return {};
-    return find_audience(tab, *list->second);
+// Finds the channels of the tab's whisper list, and stores their new names.
+void Whispers::find_channels(Tab& tab) {
+    auto kept = lists.find(audience_server_id(tab));
+    // while the tab logs in, it still has the channels of its last login
+    if (kept == lists.end() || !tab.session.is_connected()) return;
+    List& list = kept->second;
+    auto& found = tab.of_login<FoundChannels>().ids;
+    const auto names_before = list.channel_names;
+    for (std::size_t i = 0; i < list.channels.size(); ++i) {
+        const auto cid = list.channels[i];
+        auto channel = tab.session.channels.find(std::int64_t(cid));
+        const auto name = channel ? prop_text(*channel, "channel_name") : "";
+        if (!channel)
+            found.erase(cid);
+        else if (found.contains(cid))
+            list.channel_names[i] = name;
+        else if (list.channel_names[i] == name)
+            found.insert(cid);
+    }
+    if (list.channel_names != names_before) keep_lists();
 }
 
-void Whispers::follow_microphone() {
+std::shared_ptr<const Audience> Whispers::listed(Tab& tab) const {
+    auto list = lists.find(audience_server_id(tab));
+    if (list == lists.end()) return nullptr;
+    auto people = std::make_shared<Audience>(list->first, list->second.people);
+    const auto& found = tab.of_login<FoundChannels>().ids;
+    std::ranges::copy_if(list->second.channels, std::back_inserter(people->channel_ids),
+                         [&](auto cid) { return found.contains(cid); });
+    return people;
+}
+
+std::optional<WhisperTargets> Whispers::list(Tab& tab) const {
+    auto people = listed(tab);
+    return people ? std::optional(find_audience(tab, *people)) : std::nullopt;
+}
+
+void Whispers::follow_tabs() {
+    for (auto& tab : tabs.tabs) find_channels(*tab);
     auto tab = speaking_tab(tabs);
-    auto list = tab ? lists.find(audience_server_id(*tab)) : lists.end();
-    engine.set_whisper_list(list == lists.end() ? nullptr : list->second);
+    engine.set_whisper_list(tab ? listed(*tab) : nullptr);
 }
 
 }  // namespace kq

@@ -60,22 +60,33 @@ class Whispers {
 
     // Sets a whisper list: the only people on a server who hear the user while no whisper key is held. The
     // list is kept while the user is muted or speaks on another server, after a new login, and for the next
-    // start. Otherwise words for a few people could suddenly reach everybody. If a channel on the list is
-    // renamed, it no longer hears the user.
+    // start. Otherwise words for a few people could suddenly reach everybody.
+    //
+    // A server may number its channels anew when it restarts. So after each login, a channel on the list only
+    // hears the user if it has the same id and name as before. From then on it may be renamed.
     Result<> set_list(const Json& list);  // "connectionId" as in `choose_target`
     // The people on the whisper list who are on the server now. nullopt = there is no list, and everybody
     // hears the user.
-    std::optional<WhisperTargets> list(const Tab& tab) const;
-    void follow_microphone();
+    std::optional<WhisperTargets> list(Tab& tab) const;
+    // Call this when the microphone moves to another tab, after each login, and when channels have changed.
+    void follow_tabs();
 
   private:
     struct Target {
         Json shown;
         std::shared_ptr<const Audience> people;
     };
+    struct List {
+        std::vector<std::string> people;  // their unique ids
+        std::vector<std::uint64_t> channels;
+        std::vector<std::string> channel_names;  // in the same order as `channels`
+    };
 
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
     void keep_lists();
+    void find_channels(Tab& tab);
+    // the people and channels on the tab's whisper list; null = there is no list
+    std::shared_ptr<const Audience> listed(Tab& tab) const;
     void begin(const std::string& id);
     // Ends the present whisper. If the user still holds another whisper key, the whisper of that key begins.
     void begin_next_or_stop();
@@ -91,7 +102,7 @@ class Whispers {
     ValuesByOwner<Target> targets{[this] { changed(); }};
     Target held_target;  // whom the present whisper reaches, or the last one if there is none now
     std::string source;  // what started the present whisper: the id of a key or list; may be empty
-    std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
+    std::map<std::string, List> lists;  // whisper lists, by server
     // Until this time, the program reports no further error about the target of a whisper. Users press a
     // whisper key repeatedly, and each press could cause the same error again.
     Time complain_at;

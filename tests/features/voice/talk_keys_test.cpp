@@ -398,9 +398,17 @@ TEST_F(TalkKeysTest, AWhisperListHoldsAtTheNextStart) {
         runtime.run_for(seconds(1));
         Settings stored(runtime, folder.path);
         TabRegistry next(runtime, events, stored);
-        return Whispers(next, voice.engine).list(*tab);
+        next.tabs = {tab};
+        tab->begin_login();
+        Whispers whispers(next, voice.engine);
+        whispers.follow_tabs();
+        return whispers.list(*tab);
     };
     EXPECT_EQ(next_start(), both);
+    for (auto& command : parse_commands("notifychanneledited cid=5 channel_name=Captains"))
+        handle_notification(*tab, command);
+    EXPECT_EQ(voice.whispers.list(*tab), both);
+    EXPECT_EQ(next_start(), both) << "the channel was renamed while the user was there";
     tab->session.channels.set(5, "channel_name", "Guests");
     EXPECT_EQ(next_start(), only_bob) << "a channel with another name was not meant";
     ask("set-whisper-list", {{"clientIds", Json::array()}});
