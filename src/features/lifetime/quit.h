@@ -1,6 +1,7 @@
 #pragma once
 
 #include "features/windows/windows.h"
+#include "session/registry.h"
 
 namespace kq {
 
@@ -29,6 +30,7 @@ class Quit {
 
   private:
     Task<> take_close_request();
+    void mute_until_answered();
     Task<> ask();
     // The titles of the windows with data that could not be saved.
     boost::asio::awaitable<std::vector<std::string>> find_unsaved();
@@ -37,6 +39,11 @@ class Quit {
     Windows& windows;
     std::set<std::string> unsaved_windows;  // labels of the windows with unsaved data
     Signal let_go;
+    // The user's choice before `mute_until_answered`, and the mute state after it.
+    struct Muted {
+        MuteState before, after;
+    };
+    std::optional<Muted> muted;
     bool page_answers = false;
     bool asked = false;
     bool page_asks = false;

@@ -9,6 +9,7 @@
 #include "features/lifetime/connect_links.h"
 #include "features/lifetime/quit.h"
 #include "platform/ending_session.h"
+#include "session/mute.h"
 #include "session/tab_losses.h"
 #include "support/test_program.h"
 
@@ -89,6 +90,16 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     // computer already. So the program mutes the microphone while it waits for the answer.
     EXPECT_TRUE(registry.preferred.input_muted);
     EXPECT_FALSE(desktop.has_quit);
+    auto is_muted_at_next_start = [&] {
+        runtime.run_for(seconds(1));
+        return load_mute_preference(folder.path).input_muted;
+    };
+    EXPECT_FALSE(is_muted_at_next_start());
+    tell(Kind::close_requested);
+    EXPECT_FALSE(is_muted_at_next_start()) << "the desktop has asked twice";
+    ask("app:confirm-quit", {{"quit", false}});
+    EXPECT_TRUE(is_muted_at_next_start()) << "the user stays, and is muted";
+    tell(Kind::close_requested);
     losses.has_draft = false;
     // The user has not answered the question yet, but there is no unsent draft any more. So the program quits
     // at the next request to close the window.
