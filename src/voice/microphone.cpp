@@ -64,8 +64,10 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
         }
     }
 
+    // In a pause the gain stays as it is. Otherwise it would rise with the room's noise, and the next word
+    // would be too loud.
     if (settings.auto_gain)
-        auto_gain.apply(chunk);
+        auto_gain.apply(chunk, is_sent);
     else
         auto_gain = {};
 
@@ -102,7 +104,7 @@ MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const Ta
     }
 
     bool by_voice = !settings.push_to_talk && settings.voice_activation;
-    bool microphone_sent = controls.can_transmit && (open || controls.whisper_held);
+    const bool microphone_sent = is_sent = controls.can_transmit && (open || controls.whisper_held);
     if (!controls.can_transmit || !by_voice || rests) {
         unsent.clear();
     } else if (!microphone_sent) {
@@ -156,6 +158,7 @@ std::optional<UplinkFrame> Microphone::stop() {
     energy = 0;
     voice = 0;
     after_whisper = 0;
+    is_sent = false;
     unsent.clear();
     return end_spurt();
 }

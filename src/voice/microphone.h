@@ -79,7 +79,8 @@ class Microphone {
     Frame frame{};
     bool half_full = false;
     float energy = 0;
-    float voice = 0;  // the highest probability of a voice in this frame
+    float voice = 0;       // the highest probability of a voice in this frame
+    bool is_sent = false;  // whether others have heard the microphone in the last frame
 
     struct Spurt {
         std::shared_ptr<const Audience> whisper;  // audience of the last frame

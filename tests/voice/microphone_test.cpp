@@ -166,6 +166,25 @@ TEST(Microphone, TakesOutTheNoiseAsFarAsTheUserWants) {
     }
 }
 
+TEST(Microphone, TheNoiseOfAPauseDoesNotMakeTheNextWordLouder) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 0.0056f);  // -45 dB
+    std::vector<float> room(6 * 48000);
+    for (float& sample : room) sample = noise(random);
+    Speaker speaker;
+    speaker.settings.auto_gain = true;
+    for (int sentence = 0; sentence < 2; ++sentence) {
+        for (std::size_t at = 0; at < room.size(); at += 960) speaker.say(std::span(room).subspan(at, 960));
+        std::vector<float> heard;
+        for (int frame = 0; frame < 150; ++frame)
+            for (const Frame& sent : speaker.say(0.1f).sent)
+                heard.insert(heard.end(), sent.begin(), sent.end());
+        const float begin = loudness(std::span(heard).first(14400)),
+                    later = loudness(std::span(heard).last(48000));
+        EXPECT_LT(20 * std::log10(begin / later), 2) << sentence;
+    }
+}
+
 TEST(Microphone, TakesOutWhatTheLoudspeakersPlay) {
     Speaker speaker;
     speaker.settings.voice_activation = false;
