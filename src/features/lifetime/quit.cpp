@@ -30,7 +30,7 @@ void Quit::request(bool for_update) {
 // At the end of the desktop's session a question would delay the logout, and the user may have left the
 // computer already. So the program asks only if something would be lost, and closes the microphone meanwhile.
 Task<> Quit::take_close_request() {
-    if (!*co_await windows.runtime.on_pool(is_session_ending)) co_return request(), Result<>();
+    if (!*co_await windows.runtime.on_thread(is_session_ending)) co_return request(), Result<>();
     const bool is_loss =
         std::ranges::any_of(windows.tabs.tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });
     if (!is_loss && (co_await find_unsaved()).empty()) co_return leave(), Result<>();

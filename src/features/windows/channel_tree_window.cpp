@@ -71,7 +71,7 @@ void add_channel_tree_window(Router& router, Windows& windows) {
     windows.follow([&windows](const WindowEvent& event) {
         if (event.window != tree_window || event.kind != WindowEvent::Kind::close_requested) return;
         windows.runtime.spawn([&windows]() -> Task<> {
-            const bool is_end = *co_await windows.runtime.on_pool(is_session_ending);
+            const bool is_end = *co_await windows.runtime.on_thread(is_session_ending);
             windows.of<ChannelTreeWindow>().is_end_of_session = is_end;
             close_channel_tree_window(windows);
             co_return Result<>();

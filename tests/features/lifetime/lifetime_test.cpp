@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
+#include <future>
 
 #include "base/translations.h"
 #include "features/features.h"
@@ -76,6 +78,26 @@ TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     // The page with the question has crashed, so the user cannot answer it. The program quits.
     tell(Kind::page_died);
     EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, ClosingWorksWhileTheDiskDoesNotAnswer) {
+    start();
+    add_live_tab();
+    std::promise<void> question;
+    const std::shared_future<void> asked = question.get_future();
+    events.connect([&](const IpcEvent& event) {
+        if (event.channel == "app:on-quit-confirm") question.set_value();
+    });
+    std::atomic<int> too_late = 0;
+    for (int thread = 0; thread < 4; ++thread)  // all threads of the pool
+        runtime.spawn([&]() -> Task<> {
+            co_await runtime.on_pool(
+                [&] { too_late += asked.wait_for(seconds(2)) != std::future_status::ready; });
+            co_return Result<>();
+        });
+    tell(Kind::close_requested);
+    EXPECT_EQ(too_late, 0);
+    events.connect({});
 }
 
 TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
