@@ -84,12 +84,17 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     return {.muted = !open,
             .deafened = active->session.output_muted,
             .elsewhere = (open && !has_open_microphone(active->session)) ||
-                         (registry.transmit && registry.transmit != registry.active)};
+                         (registry.transmit && registry.transmit != registry.active),
+            .opens_with_sound = active->session.output_muted && !active->session.away &&
+                                !active->session.mic_muted_before_deafen};
 }
 
 Json microphone_json(const TabRegistry& registry) {
     const ShownMicrophone now = shown_microphone(registry);
-    Json json{{"muted", now.muted}, {"deafened", now.deafened}, {"micElsewhereActive", now.elsewhere}};
+    Json json{{"muted", now.muted},
+              {"deafened", now.deafened},
+              {"micElsewhereActive", now.elsewhere},
+              {"opensWithSound", now.opens_with_sound}};
     if (registry.transmit) json["microphoneConnectionId"] = *registry.transmit;
     return json;
 }

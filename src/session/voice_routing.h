@@ -20,6 +20,8 @@ struct ShownMicrophone {
     bool muted = false;      // muted on all tabs
     bool deafened = false;   // sound off on the active tab
     bool elsewhere = false;  // the microphone is open, but not on the active tab
+    // Turning on the sound of the active tab also opens its microphone.
+    bool opens_with_sound = false;
     bool operator==(const ShownMicrophone&) const = default;
 };
 ShownMicrophone shown_microphone(const TabRegistry& registry);

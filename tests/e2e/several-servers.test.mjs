@@ -52,6 +52,16 @@ test('several servers at once', async (t) => {
     await heardOn(harbour);
   });
 
+  await t.test('the button for the sound says where, and whether the microphone opens, too', async () => {
+    await ipc(page, 'voice:set-muted', false);
+    await press(page, 'Turn off sound on this server');
+    await press(page, 'Turn on sound and microphone on this server');
+    await press(page, 'Mute microphone everywhere');
+    await press(page, 'Turn off sound on this server');
+    await press(page, 'Turn on sound on this server');
+    await page.waitForSelector('::-p-aria([name="Unmute microphone"][role="button"])');
+  });
+
   await t.test('no tab slides under the pointer when the microphone closes', async () => {
     const places = () => page.$$eval('.server-tab .close', (all) => all.map((each) => each.getBoundingClientRect().x));
     const signs = (count) =>

@@ -32,6 +32,13 @@ std::string on_one_line(const std::string& name) {
     return first_characters(QString::fromStdString(name).simplified().toStdString(), 100);
 }
 
+std::string_view speaker_label(const TrayState& state) {
+    const bool here = state.on_several_servers;
+    if (!state.speaker_muted) return here ? "voice.deafenHere" : "tray.speakerMute";
+    if (state.opens_with_sound) return here ? "voice.undeafenBothHere" : "voice.undeafenBoth";
+    return here ? "voice.undeafenHere" : "tray.speakerUnmute";
+}
+
 }  // namespace
 
 TrayIconKind tray_icon_kind(const TrayState& state) {
@@ -86,8 +93,7 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
         separator,
         item(turn("tray:mic", state.mic_muted), state.mic_muted ? "tray.micUnmute" : "tray.micMute",
              may_turn(state.mic_muted)),
-        item(turn("tray:speaker", state.speaker_muted),
-             state.speaker_muted ? "tray.speakerUnmute" : "tray.speakerMute", may_turn(state.speaker_muted)),
+        item(turn("tray:speaker", state.speaker_muted), speaker_label(state), may_turn(state.speaker_muted)),
         separator,
         item("tray:quit", "tray.quit"),
     };
@@ -122,12 +128,16 @@ void TrayControl::follow_tray_event(const TrayEvent& event) {
 
 TrayState TrayControl::capture_tray_state() const {
     const ShownMicrophone microphone = shown_microphone(tabs);
-    TrayState state{.mic_muted = microphone.muted,
-                    .speaker_muted = microphone.deafened,
-                    .talking = tabs.voice.is_transmitting(),
-                    .main_window_visible = main_window_visible,
-                    .language = current_locale(),
-                    .talk_colour = talk_colour};
+    TrayState state{
+        .mic_muted = microphone.muted,
+        .speaker_muted = microphone.deafened,
+        .opens_with_sound = microphone.opens_with_sound,
+        .on_several_servers =
+            std::ranges::count_if(tabs.tabs, [](auto& each) { return each->session.is_connected(); }) > 1,
+        .talking = tabs.voice.is_transmitting(),
+        .main_window_visible = main_window_visible,
+        .language = current_locale(),
+        .talk_colour = talk_colour};
     for (auto& each : tabs.tabs)
         for (auto& own : each->of_login<MediaState>().own)
             if (own.running) state.shown.push_back(own.running->name);

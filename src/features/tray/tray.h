@@ -19,6 +19,8 @@ struct TrayState {
     bool away = false;
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;
+    bool opens_with_sound = false;    // turning the speakers on also opens the microphone
+    bool on_several_servers = false;  // more than one tab is connected
     bool talking = false;
     bool main_window_visible = false;
     std::string language;

@@ -66,15 +66,17 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     Session& front = lobby->session;
     front.label = "The\nlobby";
     other->session.input_muted = true;
+    const auto sound_off = "Turn off sound on this server";
     struct Case {
         bool microphone_closed, deafened, away, open_elsewhere;
         std::string line, microphone, speakers;
     };
     for (const Case& now : std::vector<Case>{
-             {false, false, false, false, "Talking", "Mute microphone", "Mute speakers"},
-             {true, false, false, false, "Microphone muted", "Unmute microphone", "Mute speakers"},
-             {true, false, false, true, "Talking", "Mute microphone", "Mute speakers"},
-             {true, true, false, false, "Speakers muted", "Unmute microphone", "Unmute speakers"},
+             {false, false, false, false, "Talking", "Mute microphone", sound_off},
+             {true, false, false, false, "Microphone muted", "Unmute microphone", sound_off},
+             {true, false, false, true, "Talking", "Mute microphone", sound_off},
+             {true, true, false, false, "Speakers muted", "Unmute microphone",
+              "Turn on sound and microphone on this server"},
              {true, true, true, false, "Speakers muted", "", ""},
          }) {
         front.input_muted = now.microphone_closed;
@@ -110,14 +112,31 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
     EXPECT_EQ(lines(),
-              "Talvori KQ anzeigen|Hauptfenster zuklappen|Mit Server verbinden…|Verbindung trennen|"
-              "Mikrofon stummschalten|Lautsprecher stummschalten|Beenden|");
+              "Talvori KQ anzeigen|Hauptfenster zuklappen|Mit Server verbinden…|"
+              "Verbindung trennen|Mikrofon stummschalten|Ton auf diesem Server ausschalten|"
+              "Beenden|");
 
     other->session.label = "Den";
     registry.transmit = other->session.id;
     registry.changes.tell();
     runtime.run_for(milliseconds(300));
     EXPECT_THAT(desktop.tray->tooltip, testing::HasSubstr("\nDein Mikrofon ist auf „Den“ offen.\n"));
+}
+
+TEST_F(TrayTest, TellsWhetherTheMicrophoneOpensWithTheSound) {
+    start();
+    auto tab = open_tab("first");
+    auto with_sound_off = [&](bool microphone_stays_muted) {
+        tab->session.input_muted = tab->session.output_muted = true;
+        tab->session.mic_muted_before_deafen = microphone_stays_muted;
+        registry.changes.tell();
+        runtime.run_for(milliseconds(300));
+        return lines();
+    };
+    EXPECT_THAT(with_sound_off(false), testing::HasSubstr("|Turn on sound and microphone|"));
+    EXPECT_THAT(with_sound_off(true), testing::HasSubstr("|Disconnect|Unmute microphone|Unmute speakers|"));
+    open_tab("second");
+    EXPECT_THAT(with_sound_off(true), testing::HasSubstr("|Turn on sound on this server|"));
 }
 
 TEST_F(TrayTest, TellsWhatOthersSeeAndStopsIt) {
@@ -163,7 +182,7 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
             if (!each->session.input_muted) all += each->session.id;
         return all;
     };
-    EXPECT_EQ(choose("Unmute speakers", closed), "voice:set-deafened false");
+    EXPECT_EQ(choose("Turn on sound and microphone on this server", closed), "voice:set-deafened false");
     tab->session.input_muted = true;  // muted on the active server; the user talks on the second one
     choose("Mute microphone", open);
     EXPECT_EQ(heard_on(), "");
@@ -175,7 +194,7 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     registry.active = "second";
     choose("Unmute microphone", closed);
     EXPECT_EQ(heard_on(), "");
-    EXPECT_EQ(choose("Mute speakers", open), "");
+    EXPECT_EQ(choose("Turn off sound on this server", open), "");
     EXPECT_EQ(choose("Disconnect", open), R"(connection:disconnect {"connectionId":"first"})");
     close_tab(registry, "first");
     EXPECT_EQ(choose("Disconnect", open), "");

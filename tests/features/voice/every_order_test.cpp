@@ -54,6 +54,8 @@ struct EveryOrder : testing::Test, TestProgram {
     // For each tab: whether its microphone was open when the user turned the sound off.
     std::map<std::string, bool> open_before_silence;
     bool sound_may_open = true;  // whether the microphone may open when the user turns the sound on
+    // Whether the sound's button has said correctly if the microphone opens, too.
+    bool button_was_right = true;
     // All tabs by their id. When the test returns to an earlier state, it uses these objects again. Only
     // closed tabs are replaced by new objects.
     std::map<std::string, std::shared_ptr<Tab>> tabs;
@@ -150,10 +152,14 @@ struct EveryOrder : testing::Test, TestProgram {
             press("sound-toggle");
         });
         add("the sound's button", [this] {
-            const bool closes = !shown_microphone(registry).deafened;
+            const ShownMicrophone shown = shown_microphone(registry);
+            const bool closes = !shown.deafened;
             if (!closes && wish == Wish::no_sound) wish = Wish::none;
             note_sound(closes);
             set_output_muted(registry, closes);
+            const auto active = registry.active_tab();
+            const bool is_open = active && !active->session.input_muted;
+            button_was_right = closes || shown.opens_with_sound == is_open;
         });
         for (bool everywhere : {false, true})
             for (bool away : {true, false})
@@ -221,6 +227,7 @@ struct EveryOrder : testing::Test, TestProgram {
         if (event.starts_with("connect again") && registry.active_tab()->session.was_there_before &&
             heard_before && heard_before != registry.active && registry.transmit != heard_before)
             return "a server where he only listened takes the microphone";
+        if (!button_was_right) return "the microphone opens with the sound, or stays closed, unannounced";
         if (!registry.transmit) return "";
         if (event.starts_with("the sound") && !heard_before && !sound_may_open)
             return "sound that comes on opens a microphone that was closed";

@@ -23,6 +23,7 @@ export interface Microphone {
   muted: boolean;
   deafened: boolean;
   micElsewhereActive: boolean;
+  opensWithSound: boolean; // turning the sound on also opens the microphone
   microphoneConnectionId?: string; // the server that hears the user; absent = none
 }
 

@@ -129,7 +129,7 @@ function useSelfMenu(active: Active): MenuEntries {
       run: () => run(turnMicrophone(!muted)),
     },
     {
-      label: t('menu.muteSound'),
+      label: t('voice.status.deafened'),
       checked: deafened,
       run: () => run(clickSoundKey('sound-toggle')),
     },

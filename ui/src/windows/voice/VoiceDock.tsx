@@ -109,9 +109,7 @@ export function VoiceDock() {
       />
       <SoundButton
         isOff={state?.deafened ?? false}
-        names={
-          live.length > 1 ? ['voice.deafenHere', 'voice.undeafenHere'] : ['voice.deafen', 'voice.undeafen']
-        }
+        names={soundNames(live.length > 1, state?.opensWithSound ?? false)}
         icons={[Volume2, VolumeX]}
         disabled={!state || (isAway && state.deafened)}
         turn={setDeafened}
@@ -120,6 +118,11 @@ export function VoiceDock() {
     </section>
   );
 }
+
+const soundNames = (isOneOfSeveral: boolean, opensWithSound: boolean): SwitchProps['names'] =>
+  isOneOfSeveral
+    ? ['voice.deafenHere', opensWithSound ? 'voice.undeafenBothHere' : 'voice.undeafenHere']
+    : ['voice.deafen', opensWithSound ? 'voice.undeafenBoth' : 'voice.undeafen'];
 
 interface SwitchProps {
   isOff: boolean;
