@@ -89,7 +89,11 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
         item("tray:hide", "tray.hideMain", state.main_window_visible),
         separator,
         item("tray:connect", "tray.connect"),
-        item("tray:disconnect - " + state.connection, "tray.disconnect", state.connected),
+        {.id = "tray:disconnect - " + state.connection,
+         .label = state.has_other_tabs
+                      ? lookup_translation("serverTabs.close", {{"name", on_one_line(state.name)}})
+                      : lookup_translation("tray.disconnect"),
+         .enabled = state.connected},
         separator,
         item(turn("tray:mic", state.mic_muted), state.mic_muted ? "tray.micUnmute" : "tray.micMute",
              may_turn(state.mic_muted)),
@@ -132,6 +136,7 @@ TrayState TrayControl::capture_tray_state() const {
         .mic_muted = microphone.muted,
         .speaker_muted = microphone.deafened,
         .opens_with_sound = microphone.opens_with_sound,
+        .has_other_tabs = tabs.tabs.size() > 1,
         .on_several_servers =
             std::ranges::count_if(tabs.tabs, [](auto& each) { return each->session.is_connected(); }) > 1,
         .talking = tabs.voice.is_transmitting(),

@@ -20,6 +20,7 @@ struct TrayState {
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;
     bool opens_with_sound = false;    // turning the speakers on also opens the microphone
+    bool has_other_tabs = false;      // there are more tabs than the one that the menu controls
     bool on_several_servers = false;  // more than one tab is connected
     bool talking = false;
     bool main_window_visible = false;

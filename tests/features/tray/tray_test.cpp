@@ -89,7 +89,8 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
         auto voice = (now.microphone.empty() ? "" : now.microphone + "|") +
                      (now.speakers.empty() ? "" : now.speakers + "|");
         EXPECT_EQ(lines(),
-                  "Show Talvori KQ|Collapse main window|Connect to server…|Disconnect|" + voice + "Quit|");
+                  "Show Talvori KQ|Collapse main window|Connect to server…|Disconnect from The lobby|" +
+                      voice + "Quit|");
         pictures.insert(desktop.tray->icon_png);
     }
 
@@ -97,7 +98,7 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     registry.changes.tell();
     runtime.run_for(milliseconds(300));
     EXPECT_TRUE(desktop.tray->tooltip.starts_with("Talvori KQ\nThe lobby: Reconnecting…\n"));
-    EXPECT_TRUE(lines().contains("|Disconnect|"));
+    EXPECT_TRUE(lines().contains("|Disconnect from The lobby|"));
     front.state = TabState::connected;
     EXPECT_EQ(pictures.size(), 4);
 
@@ -113,7 +114,7 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
     EXPECT_EQ(lines(),
               "Talvori KQ anzeigen|Hauptfenster zuklappen|Mit Server verbinden…|"
-              "Verbindung trennen|Mikrofon stummschalten|Ton auf diesem Server ausschalten|"
+              "Verbindung zu The lobby trennen|Mikrofon stummschalten|Ton auf diesem Server ausschalten|"
               "Beenden|");
 
     other->session.label = "Den";
@@ -195,9 +196,10 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     choose("Unmute microphone", closed);
     EXPECT_EQ(heard_on(), "");
     EXPECT_EQ(choose("Turn off sound on this server", open), "");
-    EXPECT_EQ(choose("Disconnect", open), R"(connection:disconnect {"connectionId":"first"})");
+    EXPECT_EQ(choose("Disconnect from first.example.org", open),
+              R"(connection:disconnect {"connectionId":"first"})");
     close_tab(registry, "first");
-    EXPECT_EQ(choose("Disconnect", open), "");
+    EXPECT_EQ(choose("Disconnect from first.example.org", open), "");
 
     choose("Collapse main window", open);
     EXPECT_FALSE(desktop.states["main"].visible);
