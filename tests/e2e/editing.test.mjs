@@ -42,6 +42,12 @@ test('editing together', async (t) => {
     await mira.ask('app:open-server-edit-window', {});
     const form = await mira.program.page('server-edit');
     await rewrite(form, 'Name', 'Harbour Lights');
+    // Rules that are pasted and too long stay whole, so that the user can shorten them.
+    await form.locator('::-p-aria([name="Welcome message"])').click({ count: 3 });
+    await form.evaluate((text) => document.execCommand('insertText', false, text), 'Be kind. '.repeat(114));
+    await press(form, 'Save');
+    await shows(form, '.complaint', 'Characters to remove: 2');
+    await rewrite(form, 'Welcome message', 'Be kind.');
     await save(mira.program, form);
     await ana.page.waitForSelector(row('Harbour Lights'));
   });

@@ -1,5 +1,13 @@
 import './fields.css';
-import { type ReactNode, type RefObject, useEffect, useRef, useState, type WheelEvent } from 'react';
+import {
+  type ReactNode,
+  type RefObject,
+  type TextareaHTMLAttributes,
+  useEffect,
+  useRef,
+  useState,
+  type WheelEvent,
+} from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
 import { isFirstRender } from '../stores/firstRender';
 import { useStore } from '../stores/store';
@@ -91,6 +99,18 @@ export function useLongest(
     () => field.current?.setCustomValidity(surplus > 0 ? t('common.tooLong', { count: surplus }) : ''),
     [surplus],
   );
+}
+
+interface LongTextProps extends TextareaHTMLAttributes<HTMLTextAreaElement> {
+  value: string;
+  longest: number; // letters
+}
+
+// A text of several lines that is limited by `useLongest`.
+export function LongText({ longest, ...props }: LongTextProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLongest(field, props.value, longest);
+  return <textarea ref={field} {...props} />;
 }
 
 interface FormTabsProps {

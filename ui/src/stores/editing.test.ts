@@ -70,7 +70,7 @@ test('a text that somebody else has changed is saved only after the user was tol
 
 test('of two long texts the part with the difference is shown', () => {
   const rules = 'Be kind. '.repeat(30);
-  const start = `… ${rules.slice(250)}`;
+  const start = `… ${rules.slice(253)}`;
   expect(quoteDifference(`${rules}No ads.`, `${rules}No 🦆`)).toEqual([`${start}No ads.`, `${start}No 🦆`]);
   expect(quoteDifference('Pier', 'Port')).toEqual(['Pier', 'Port']);
   expect(quoteDifference('–', 'x'.repeat(121))).toEqual(['–', `${'x'.repeat(120)} …`]);

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { request } from '../../backend/backend';
+import { LongText } from '../../components/Fields';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import type { ToolProps } from './tool';
@@ -27,10 +28,10 @@ export function ComplaintForm({ server, params }: ToolProps) {
     >
       <label className="field tall">
         <span>{t('complaint.text')}</span>
-        <textarea
+        <LongText
           autoFocus
           value={message}
-          maxLength={200}
+          longest={200}
           onChange={({ target }) => setMessage(target.value)}
         />
       </label>

@@ -1,6 +1,6 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { request } from '../../backend/backend';
-import { Field, useLongest } from '../../components/Fields';
+import { Field, LongText } from '../../components/Fields';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import type { ToolProps } from './tool';
@@ -10,8 +10,6 @@ import { PeopleForm } from './PeopleForm';
 export function OfflineMessageForm({ server, params }: ToolProps) {
   const [subject, setSubject] = useState(params.get('subject') ?? '');
   const [message, setMessage] = useState(params.get('message') ?? '');
-  const field = useRef<HTMLTextAreaElement>(null);
-  useLongest(field, message, 4096);
   return (
     <PeopleForm
       server={server}
@@ -39,8 +37,8 @@ export function OfflineMessageForm({ server, params }: ToolProps) {
       </Field>
       <label className="field tall">
         <span>{t('message.text')}</span>
-        <textarea
-          ref={field}
+        <LongText
+          longest={4096}
           autoFocus={subject !== ''}
           value={message}
           onChange={({ target }) => setMessage(target.value)}

@@ -1,7 +1,7 @@
 import './reports.css';
 import { useState } from 'react';
 import { request } from '../../backend/backend';
-import { Field } from '../../components/Fields';
+import { Field, LongText } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { t } from '../../texts';
 import { expectSent, NoService, useService } from './sending';
@@ -30,7 +30,7 @@ export default function FeatureRequestWindow() {
         <input type="text" autoFocus maxLength={160} {...field('title')} />
       </Field>
       <Field label={t('report.wish')}>
-        <textarea rows={8} maxLength={7800} {...field('description')} />
+        <LongText rows={8} longest={7800} {...field('description')} />
       </Field>
       <Field label={t('report.name')}>
         <input type="text" maxLength={80} {...field('name')} />

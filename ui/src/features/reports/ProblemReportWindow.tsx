@@ -1,7 +1,7 @@
 import './reports.css';
 import { useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
-import { Field } from '../../components/Fields';
+import { Field, LongText } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { Switch } from '../../components/Setting';
 import { t } from '../../texts';
@@ -35,10 +35,10 @@ export default function ProblemReportWindow() {
     >
       {!hasService && <NoService />}
       <Field label={t('report.problem')}>
-        <textarea
+        <LongText
           rows={6}
           autoFocus
-          maxLength={7000}
+          longest={7000}
           value={description}
           onChange={({ target }) => setDescription(target.value)}
         />

@@ -1,6 +1,7 @@
+import { useState } from 'react';
 import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
-import { Field, FormTabs, NumberField } from '../../components/Fields';
+import { Field, FormTabs, LongText, NumberField } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { PasswordField } from '../../components/PasswordField';
 import { UnitField } from '../../components/UnitField';
@@ -100,6 +101,7 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
   const label = text(field.name);
   const set = (value: string | number | boolean | null) => change({ [key]: value });
   const value = form[key];
+  const [before] = useState(value);
   switch (field.kind) {
     case 'switch':
       return (
@@ -161,10 +163,11 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
     case 'lines':
       return (
         <Field label={label} isWide>
-          <textarea
+          <LongText
             rows={2}
             dir="auto"
-            maxLength={field.longest}
+            // If the server already has a longer text, the user can still change the other fields.
+            longest={value === before ? Infinity : field.longest}
             value={String(value)}
             onChange={({ target }) => set(target.value)}
           />

@@ -7,12 +7,8 @@ export type FieldName = Short<keyof ServerForm>;
 
 // One field of the form. Its name is the name of the server's setting without the prefix "virtualserver_".
 export type ServerField =
-  | {
-      kind: 'line' | 'lines' | 'address';
-      name: Short<Keys<string>>;
-      longest?: number;
-      isWide?: true;
-    }
+  | { kind: 'line' | 'address'; name: Short<Keys<string>>; longest?: number }
+  | { kind: 'lines'; name: Short<Keys<string>>; longest: number }
   | { kind: 'password'; name: 'password' }
   | { kind: 'icon'; name: 'icon_id' }
   | { kind: 'number'; name: Short<Keys<number>>; min?: number; max?: number; isFraction?: true }
@@ -29,10 +25,10 @@ export const serverFields = {
     { kind: 'number', name: 'maxclients', min: 1 },
     { kind: 'number', name: 'reserved_slots' },
     { kind: 'icon', name: 'icon_id' },
-    { kind: 'lines', name: 'welcomemessage', longest: 1024, isWide: true },
+    { kind: 'lines', name: 'welcomemessage', longest: 1024 },
   ],
   host: [
-    { kind: 'lines', name: 'hostmessage', longest: 200, isWide: true },
+    { kind: 'lines', name: 'hostmessage', longest: 200 },
     { kind: 'choice', name: 'hostmessage_mode', values: [0, 1, 2, 3] },
     { kind: 'choice', name: 'hostbanner_mode', values: [0, 1, 2] },
     { kind: 'address', name: 'hostbanner_gfx_url' },
