@@ -1,9 +1,24 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { message, playBackend } from '../../../dev/playedBackend';
 
-test('messages from hundreds of people do not open hundreds of notifications', async () => {
-  const backend = playBackend();
-  const shown: { title: string; isOpen: boolean }[] = [];
+let backend: ReturnType<typeof playBackend>;
+let shown: { title: string; isOpen: boolean }[];
+let tellWindow: (event: 'focus') => void;
+let time = 0; // of the last message
+let servers: typeof import('../../stores/servers');
+
+const open = () => shown.filter(({ isOpen }) => isOpen).map(({ title }) => title);
+const write = (connectionId: string, from: string) =>
+  backend.emit('chat:on-message', {
+    ...message('hi', `pm-uid-${from}`, from, false, (time += 1_000)),
+    connectionId,
+    targetMode: 1,
+  });
+
+beforeEach(async () => {
+  vi.resetModules();
+  backend = playBackend();
+  shown = [];
   class Notice {
     static requestPermission = () => Promise.resolve('granted');
     private notice: (typeof shown)[number];
@@ -12,25 +27,19 @@ test('messages from hundreds of people do not open hundreds of notifications', a
     }
     close = () => (this.notice.isOpen = false);
   }
-  let comeBack = () => {};
-  const addEventListener = (event: string, act: () => void) => {
-    const before = comeBack;
-    if (event === 'focus') comeBack = () => (before(), act());
-  };
+  const listeners: [string, () => void][] = [];
+  const addEventListener = (event: string, act: () => void) => listeners.push([event, act]);
+  tellWindow = (event) => listeners.forEach(([name, act]) => name === event && act());
   vi.stubGlobal('Notification', Notice);
   vi.stubGlobal('window', { kq: backend.door, addEventListener });
-  vi.stubGlobal('document', { hasFocus: () => false, hidden: true, addEventListener });
-  const servers = await import('../../stores/servers');
+  vi.stubGlobal('document', { hasFocus: () => false, hidden: true, addEventListener: () => {} });
+  servers = await import('../../stores/servers');
   servers.startServers();
   (await import('./privateNotices')).tellMessages();
   await vi.waitFor(() => expect(servers.connections.get().active?.tree.self.get()?.name).toBe('Mira'));
-  const write = (connectionId: string, from: string) =>
-    backend.emit('chat:on-message', {
-      ...message('hi', `pm-uid-${from}`, from, false, 1_000),
-      connectionId,
-      targetMode: 1,
-    });
+});
 
+test('messages from hundreds of people do not open hundreds of notifications', async () => {
   for (let i = 0; i < 300; i++) write('c1', `stranger${i}`);
   write('c2', 'Friend');
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Friend'));
@@ -41,12 +50,22 @@ test('messages from hundreds of people do not open hundreds of notifications', a
   const { chat } = servers.serverById('c1')!;
   await vi.waitFor(() => expect(chat.state.get().privates).toHaveLength(20));
   for (const id of chat.state.get().privates) chat.open(id);
-  comeBack();
-  await vi.waitFor(() =>
-    expect(shown.filter(({ isOpen }) => isOpen).map(({ title }) => title)).toEqual(['Friend']),
-  );
+  tellWindow('focus');
+  await vi.waitFor(() => expect(open()).toEqual(['Friend']));
   write('c1', 'Ana');
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Ana'));
   await backend.door.ipc('connection:disconnect', { connectionId: 'c1' });
   await vi.waitFor(() => expect(shown.at(-1)?.isOpen).toBe(false));
+});
+
+test('a notification closes once its message is read, and the next message opens another', async () => {
+  const { chat } = servers.serverById('c1')!;
+  for (let i = 0; i < 2; i++) {
+    write('c1', 'Ben');
+    await vi.waitFor(() => expect(chat.unread()).toBe(1));
+    await vi.waitFor(() => expect(open()).toEqual(['Ben']));
+    chat.open('pm-uid-Ben');
+    expect(open()).toEqual([]);
+    chat.open('log');
+  }
 });

@@ -39,9 +39,9 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    // A new message only counts as unread after a short delay. `wasUnread` is true from then on. If the
+    // A new message may only count as unread after a short delay. `wasUnread` is true from then on. If the
     // conversation has no unread messages after that, the user has read the message.
-    let wasUnread = false;
+    let wasUnread = !isSeen();
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();
       if (wasUnread && isSeen()) end();
