@@ -3,7 +3,9 @@
 #include <systemd/sd-bus.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <memory>
+#include <string_view>
 
 namespace kq {
 
@@ -43,6 +45,11 @@ bool is_session_ending() {
         if (!done) sd_bus_wait(opened, std::uint64_t(left));
     }
     return answer.is_ending;
+}
+
+bool is_gnome() {
+    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktop && std::string_view(desktop) == "GNOME";
 }
 
 }  // namespace kq

@@ -6,4 +6,8 @@ namespace kq {
 // "close". Waits up to a second for the desktop's answer.
 bool is_session_ending();
 
+// Whether the desktop is GNOME itself. Desktops that are made from GNOME may differ, for example in their
+// task bar.
+bool is_gnome();
+
 }  // namespace kq

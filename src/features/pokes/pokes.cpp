@@ -6,6 +6,7 @@
 #include "features/media/media_state.h"
 #include "features/program.h"
 #include "features/windows/windows.h"
+#include "platform/desktop_session.h"
 #include "session/current_tab.h"
 
 namespace kq {
@@ -191,8 +192,11 @@ void keep_pokes_on_top(Windows& windows) {
 
 // Draws the user's attention to a new poke. If the poke window is visible, it flashes. If it is hidden,
 // because the user has closed it, the main window flashes instead.
+// GNOME has no task bar. It would show a notification of its own, which replaces the one of the page and does
+// not lead to the message.
 Task<> ask_for_attention(Windows& windows) {
     keep_pokes_on_top(windows);
+    if (is_gnome()) co_return Result<>();
     auto pokes = co_await windows.desktop.window_state(poke_window);
     windows.desktop.change_window(pokes && pokes->visible ? poke_window : "main", {.attention = true});
     co_return Result<>();
@@ -238,7 +242,7 @@ void add_pokes(Program& program) {
     router.add("app:get-poke-received-list",
                [&windows](IpcRequest&) -> Task<Json> { co_return windows.of<Pokes>().list; });
     router.add("app:shows-attention", [&windows](IpcRequest&) -> Task<Json> {
-        co_return co_await windows.desktop.shows_attention();
+        co_return !is_gnome() && co_await windows.desktop.shows_attention();
     });
     router.add("app:flash-frame", [&windows](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await ask_for_attention(windows));

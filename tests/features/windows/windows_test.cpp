@@ -346,15 +346,22 @@ TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
 }
 
 TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {
-    auto flashes = [&] {
+    auto flashes_on = [&](const char* name) {
+        setenv("XDG_CURRENT_DESKTOP", name, true);
         desktop.changes.clear();
         ask("app:flash-frame");
-        return desktop.changes.back().first;
+        auto flashes = [](auto& change) { return change.second.attention; };
+        auto found = std::ranges::find_if(desktop.changes, flashes);
+        EXPECT_EQ(ask("app:shows-attention"), Json(found != desktop.changes.end())) << name;
+        return found == desktop.changes.end() ? "" : found->first;
     };
     ask("app:open-poke-received-window", {{"message", "hi"}});
-    EXPECT_EQ(flashes(), "poke-received");
+    EXPECT_EQ(flashes_on("KDE"), "poke-received");
+    EXPECT_EQ(flashes_on("GNOME"), "") << "it has no task bar";
     tell(Kind::close_requested, "poke-received");
-    EXPECT_EQ(flashes(), "main");
+    EXPECT_EQ(flashes_on("ubuntu:GNOME"), "main");
+    EXPECT_EQ(flashes_on("GNOME"), "");
+    unsetenv("XDG_CURRENT_DESKTOP");
 }
 
 // Two pokes arrive quickly. Each requests the window for pokes as a hidden window. The second request must

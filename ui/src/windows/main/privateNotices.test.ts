@@ -3,7 +3,7 @@ import { message, playBackend } from '../../../dev/playedBackend';
 
 let backend: ReturnType<typeof playBackend>;
 let shown: { title: string; isOpen: boolean }[];
-let tellWindow: (event: 'focus') => void;
+let tellWindow: (event: 'focus' | 'blur') => void;
 let time = 0; // of the last message
 let servers: typeof import('../../stores/servers');
 
@@ -60,12 +60,17 @@ test('messages from hundreds of people do not open hundreds of notifications', a
 
 test('a notification closes once its message is read, and the next message opens another', async () => {
   const { chat } = servers.serverById('c1')!;
-  for (let i = 0; i < 2; i++) {
+  for (const leaves of [
+    () => chat.open('pm-uid-Ben'), // reads the message
+    () => tellWindow('blur'), // has been at the window, but has not read it
+  ]) {
     write('c1', 'Ben');
     await vi.waitFor(() => expect(chat.unread()).toBe(1));
     await vi.waitFor(() => expect(open()).toEqual(['Ben']));
-    chat.open('pm-uid-Ben');
+    leaves();
     expect(open()).toEqual([]);
     chat.open('log');
   }
+  write('c1', 'Ben');
+  await vi.waitFor(() => expect(open()).toEqual(['Ben']));
 });

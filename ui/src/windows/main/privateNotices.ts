@@ -17,7 +17,7 @@ interface Told {
 // - The user is looking at another conversation: screen readers read the author's name.
 // - The user works in another program: the task bar highlights the window.
 // - The window is hidden or the task bar is not visible: a desktop notification appears, one for each person
-// until their messages are read.
+// until their messages are read, or until the user has been at the window and left it again.
 export function tellMessages(): void {
   // new messages that the user was told about and has not read, by conversation
   const told = new Map<string, Told>();
@@ -26,6 +26,8 @@ export function tellMessages(): void {
   // in their conversations with a short delay.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => runThrottled(look));
+  // When the user leaves the window without reading a message, the next one makes a notification again.
+  window.addEventListener('blur', () => told.forEach(({ end }) => end()));
   onEvent('chat:on-message', (message) => {
     const { own, targetMode, channelId, connectionId, author } = message;
     if (own) return;
