@@ -217,7 +217,6 @@ test('an update asks about an unsent message, and a user who stays reads how the
 
   writeFileSync(join(bin, 'room'), '');
   await press(window, 'Install');
-  await press(window, 'Disconnect');
   await isAsked();
   await press(main, 'Cancel');
   await shows(window, '.updater', 'Talvori KQ was updated. Restart it');

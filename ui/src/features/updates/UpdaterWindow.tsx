@@ -3,7 +3,6 @@ import '../reports/reports.css';
 import './updater.css';
 import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
-import { confirmLeaving } from '../../actions/leaving';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Setting } from '../../components/Setting';
@@ -68,8 +67,7 @@ export default function UpdaterWindow() {
     isCancelled.current = true;
     run(request('updater:cancel'));
   };
-  const install = async () => {
-    if (!(await confirmLeaving())) return;
+  const install = () => {
     isCancelled.current = false;
     setFailure('');
     setLog([]);
@@ -107,7 +105,7 @@ export default function UpdaterWindow() {
                 {t('updater.again')}
               </button>
               {phase === 'available' && (
-                <button className="kq-btn kq-btn-primary" onClick={() => run(install())}>
+                <button className="kq-btn kq-btn-primary" onClick={install}>
                   {t('updater.install')}
                 </button>
               )}
