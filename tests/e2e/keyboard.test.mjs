@@ -238,7 +238,7 @@ test('an evening without a mouse', async (t) => {
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
-    await shows(page, '.dialog', 'Unread private messages: 1'); // the unread message is from Echo
+    await shows(page, '.dialog', 'Private messages are not kept. Not read yet: 1.'); // the unread message is from Echo
     await until('the way out', async () => {
       await pressed(page, 'Tab');
       return page.evaluate(() => document.activeElement.innerText === 'Disconnect');

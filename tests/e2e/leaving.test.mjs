@@ -35,7 +35,7 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   const order = `!say 1 ${Buffer.from(message).toString('base64')}`;
   await ipc(page, 'chat:send-message', { connectionId: connections[0].id, channelId: 'server-root', text: order });
   await page.waitForSelector('.chat-tab.private.unread');
-  const unread = 'Unread private messages: 1';
+  const unread = 'Private messages are not kept. Not read yet: 1.';
   await keys('w');
   await stays(unread);
   await page.click('.server-tab.active .close');

@@ -100,7 +100,7 @@ test('disconnecting from the tray menu asks in the window when something would b
   await menuFollows();
   await choose(program, 'disconnect', (line) => line !== 'hide');
   await until('the window', () => shell(main, 'window|is_visible'));
-  await shows(main, '.dialog', 'Unread private messages: 1');
+  await shows(main, '.dialog', 'Private messages are not kept. Not read yet: 1.');
   await press(main, 'Cancel');
 
   await main.click('.chat-tab.private button');
