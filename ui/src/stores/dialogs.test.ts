@@ -1,5 +1,29 @@
-import { expect, test } from 'vitest';
-import { notices, showNotice } from './dialogs';
+import { expect, test, vi } from 'vitest';
+import { notices, showFailure, showNotice } from './dialogs';
+
+test('a failure waits until the user is back, and then gives them time to read it', () => {
+  vi.useFakeTimers();
+  let isThere = false;
+  vi.stubGlobal('document', { hasFocus: () => isThere });
+  const page = Object.assign(new EventTarget(), { setTimeout });
+  vi.stubGlobal('window', page);
+  const shown = () => notices.get().map((each) => each.text);
+  showNotice('saved');
+  showFailure('not sent');
+  vi.advanceTimersByTime(60_000);
+  expect(shown()).toEqual(['not sent']);
+  isThere = true;
+  page.dispatchEvent(new Event('focus'));
+  vi.advanceTimersByTime(7_000);
+  expect(shown()).toEqual(['not sent']);
+  showFailure('not moved');
+  vi.advanceTimersByTime(2_000);
+  expect(shown()).toEqual(['not moved']);
+  vi.advanceTimersByTime(7_000);
+  expect(shown()).toEqual([]);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test('a fourth notice first replaces one that closes by itself, and otherwise the oldest', () => {
   const show = (text: string, stays: boolean) => {

@@ -94,7 +94,10 @@ export function showNotice(
     others.splice(Math.max(0, short), 1);
   }
   notices.set([...others, notice]);
-  if (!stays) setTimeout(() => dismissNotice(notice.key), timeToRead);
+  // A failure stays until the user is there to read it.
+  const end = () =>
+    isFailure && !document.hasFocus() ? dismissOnceSeen(notice.key) : dismissNotice(notice.key);
+  if (!stays) setTimeout(end, timeToRead);
   return notice.key;
 }
 
