@@ -100,10 +100,13 @@ test('from the first start to goodbye', async (t) => {
     await write(page, 'Message to Games', 'half a ');
     await server.stop();
     await shows(page, '.status-bar', 'Reconnecting');
+    const isToldOf = async () => (await page.$eval('.notices', ({ innerText }) => innerText)).includes('shut down');
+    await until('the notice', isToldOf);
     await page.keyboard.type('sentence');
     await server.startAgain();
     await until('the connection', () => page.evaluate(() => document.querySelector('.status-bar').innerText.startsWith('Connected')));
     await page.waitForSelector('.tree-row.self');
+    assert.equal(await isToldOf(), false);
     await page.keyboard.press('Enter');
     await shows(page, '.chat-lines', 'half a sentence');
   });

@@ -9,6 +9,11 @@ export function showEndElsewhere(server: Server, text: string): void {
     label: t('serverTabs.goTo'),
     run: () => run(activateServer(server.id)),
   });
+  dismissOnceBack(server, notice);
+}
+
+// Closes a notice about a lost connection when the server is connected again or its tab is closed.
+export function dismissOnceBack(server: Server, notice: number): void {
   const end = () => {
     forgetLogins();
     forgetTab();

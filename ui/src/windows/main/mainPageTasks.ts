@@ -4,7 +4,7 @@ import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
-import { showEndElsewhere } from './endElsewhere';
+import { dismissOnceBack, showEndElsewhere } from './endElsewhere';
 import {
   askAboutServerKey,
   connect,
@@ -40,8 +40,11 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);
-    if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
+    if (reconnecting) {
+      const lost = showNotice(`${serverName}: ${message}`, true);
+      return server && dismissOnceBack(server, lost);
+    }
     // If another server's tab is active, a notice tells the user about the disconnect, instead of a dialog.
     if (server && server !== connections.get().active)
       return showEndElsewhere(server, `${serverName}: ${message}`);
