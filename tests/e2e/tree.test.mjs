@@ -155,6 +155,16 @@ test('menus and dragging', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
+  await t.test('a quick hand chooses a line of the menu with the right button held', async () => {
+    const moves = ['mousemove_relative', 20, 9, 'sleep', 0.02, 'mousemove_relative', 20, 9, 'sleep', 0.02];
+    await until('the private message', async () => {
+      await click(page, 'Talker 2', 'mousedown', 3, 'sleep', 0.3, ...moves, 'mouseup', 3);
+      await sleep(300);
+      if (openMenu(program)) xdotool('key', 'Escape');
+      return page.$('textarea[aria-label="Message to Talker 2"]:focus');
+    });
+  });
+
   await t.test('a click that slips moves nobody', async () => {
     await page.evaluate(() => addEventListener('dragend', () => (window.hasDragged = true)));
     await click(page, 'Talker 3', 'mousedown', 1, 'mousemove_relative', 0, 9, 'mousemove_relative', 0, 9, 'mouseup', 1);

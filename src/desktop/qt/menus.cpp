@@ -43,12 +43,16 @@ class RoundMenu : public QMenu {
     void showEvent(QShowEvent* event) override {
         QMenu::showEvent(event);
         if (!qobject_cast<QMenu*>(parentWidget())) shown_.start();
+        pointer_when_shown_ = QCursor::pos();
     }
 
     // The menu opens below the pointer while the user still holds the right button. If the pointer moves a
-    // little before they release it, that must not choose an entry.
+    // little before they release it, that must not choose an entry. If it moves further, they have aimed.
     void mouseReleaseEvent(QMouseEvent* event) override {
-        bool is_same_click = shown_.isValid() && !shown_.hasExpired(500);
+        constexpr int most_slip = 20;  // pixels
+        const QPoint moved = event->globalPosition().toPoint() - pointer_when_shown_;
+        bool is_same_click =
+            shown_.isValid() && !shown_.hasExpired(500) && moved.manhattanLength() < most_slip;
         if (event->button() != Qt::RightButton || !is_same_click) QMenu::mouseReleaseEvent(event);
     }
 
@@ -82,6 +86,7 @@ class RoundMenu : public QMenu {
     // that has opened the menu. It is not measured for submenus: the user has moved the pointer to them on
     // purpose.
     QElapsedTimer shown_;
+    QPoint pointer_when_shown_;
 };
 
 }  // namespace
