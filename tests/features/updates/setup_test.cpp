@@ -121,9 +121,10 @@ struct ForAll : testing::Test {
         EXPECT_EQ(::pclose(pipe), 0) << command;
         return output;
     }
-    // Packs the update and signs it.
+    // Packs the update and signs it. The setup is not executable, as if the disk were mounted with "noexec".
     fs::path pack(const std::string& setup) {
         script("new/talvorikq-setup", setup);
+        fs::permissions(home.path / "new/talvorikq-setup", fs::perms::owner_read | fs::perms::owner_write);
         run("cd " + home.path.string() +
             " && tar -czf packed -C new . && printf 'talvori-kq linux x64 4.9.0 %s' $(sha256sum packed | cut "
             "-d' ' -f1) >text");
