@@ -565,7 +565,13 @@ class PulseAudio : public AudioSystem {
     }
 
     void connect(pa_context_flags_t flags) {
-        context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Talvori KQ");
+        // The sound server remembers a volume for each application id, or for each program name if there is
+        // no id. The pages play their sound under the same name. So the voices have an id of their own, and
+        // stay audible if the user turns down a video in the system's mixer.
+        auto* properties = pa_proplist_new();
+        pa_proplist_sets(properties, PA_PROP_APPLICATION_ID, "com.talvori.kq.voice");
+        context = pa_context_new_with_proplist(pa_threaded_mainloop_get_api(loop), "Talvori KQ", properties);
+        pa_proplist_free(properties);
         pa_context_set_state_callback(
             context, [](pa_context*, void* self) { static_cast<PulseAudio*>(self)->context_changed(); },
             this);

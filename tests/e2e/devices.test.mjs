@@ -116,6 +116,30 @@ test('after the headset is pulled out, the user reads which microphone is used',
   await until('no note', () => main.evaluate((notes) => !document.querySelector(notes)?.innerText.includes('Laptop'), notes));
 });
 
+test("a video that was turned down in the system's mixer does not turn down the voices", async (t) => {
+  await ownSoundServer(t).start();
+  plugInHeadset();
+  const main = await (await startProgram(t)).page('main');
+  const stream = (matches) =>
+    until('the sound', () => {
+      const all = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'sink-inputs'], { encoding: 'utf8' }));
+      return all.find(matches);
+    });
+  const isVoice = ({ properties }) => properties['media.name'] === 'Voice';
+  const before = await stream(isVoice);
+  await main.evaluate(() => {
+    const sound = new AudioContext();
+    const tone = new OscillatorNode(sound);
+    tone.connect(sound.destination);
+    tone.start();
+  });
+  const video = await stream((each) => !isVoice(each));
+  execFileSync('pactl', ['set-sink-input-volume', String(video.index), '20%']);
+  await ipc(main, 'voice:set-output-device', 'default'); // opens the loudspeaker anew
+  const after = await stream((each) => isVoice(each) && each.index !== before.index);
+  assert.equal(after.volume['front-left'].value_percent, '100%');
+});
+
 test('sound comes back by itself', async (t) => {
   const sound = ownSoundServer(t);
   const server = await startServer(t, '--talkers', '1');
