@@ -208,6 +208,27 @@ test('if the desktop cannot minimise windows, the window does not go blank', asy
   await isShown(true);
 });
 
+test('after a click on a slider, keys that scroll do not move it', async (t) => {
+  const main = await (await startProgram(t, english)).page('main');
+  await main.waitForSelector('.master-volume');
+  await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
+  const volume = () => main.$eval('.master-volume input', ({ valueAsNumber }) => valueAsNumber);
+  for (const part of ['input', 'span']) {
+    await main.click(`.master-volume ${part}`); // a click on the number also gives the slider the focus
+    await main.waitForSelector('.master-volume input:focus');
+    await main.keyboard.press('ArrowLeft');
+    const before = await volume();
+    for (const key of ['End', 'PageUp', 'Home', 'PageDown']) await main.keyboard.press(key);
+    assert.equal(await volume(), before, part);
+  }
+  await main.keyboard.press('Tab');
+  await main.keyboard.down('Shift');
+  await main.keyboard.press('Tab');
+  await main.keyboard.up('Shift');
+  await main.keyboard.press('End');
+  assert.equal(await volume(), 100);
+});
+
 test("keys that scroll the microphone's settings do not change them", async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');

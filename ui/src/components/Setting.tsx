@@ -1,6 +1,7 @@
 import './setting.css';
-import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react';
+import { type ReactNode, useId } from 'react';
 import { percent } from '../texts';
+import { Range } from './Range';
 
 interface SettingProps {
   title: string;
@@ -66,35 +67,15 @@ interface SliderProps {
   onChange: (value: number) => void;
 }
 
-// Handles Home, End, Page Up and Page Down for a slider that the user has clicked. By default these keys
-// would move the slider, even to its end. But the user probably wants to scroll the page, so the keys do
-// that.
-function scrollPage(event: KeyboardEvent<HTMLElement>): void {
-  const page = event.currentTarget.closest('.settings-page');
-  if (!page) return;
-  const { scrollHeight: all, clientHeight: sight } = page;
-  const way = { Home: -all, End: all, PageUp: -sight, PageDown: sight }[event.key];
-  if (!way) return;
-  event.preventDefault();
-  page.scrollBy(0, way);
-}
-
 export function Slider({ title, hint, value, min = 0, max, format = percent, onChange }: SliderProps) {
-  const isClicked = useRef(false);
   return (
     <Setting title={title} hint={hint}>
       <span className="slider">
-        <input
-          type="range"
+        <Range
           min={min}
           max={max}
           value={value}
           aria-label={title}
-          onPointerDown={() => void (isClicked.current = true)}
-          onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          // When the slider loses the focus, it no longer counts as clicked. But if the user has only changed
-          // to another window, it still does, because it gets the focus back when they return.
-          onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />
         <output>{format(Math.round(value))}</output>

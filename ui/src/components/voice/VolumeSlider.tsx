@@ -1,4 +1,5 @@
 import { t } from '../../texts';
+import { Range } from '../Range';
 
 interface Props {
   volume: number; // percent
@@ -10,8 +11,7 @@ interface Props {
 // How loud a person or a sound is, for this user only.
 export function VolumeSlider({ volume, title = t('context.volume'), disabled, onChange }: Props) {
   return (
-    <input
-      type="range"
+    <Range
       min={0}
       max={200}
       step={5}

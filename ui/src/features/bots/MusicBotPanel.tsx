@@ -21,6 +21,7 @@ import { keepFocusOnClick } from '../../components/keepFocus';
 import { LocalVolume } from '../../components/voice/LocalVolume';
 import { webAddress } from '../../components/markup/markup';
 import { OutsidePicture } from '../../components/OutsidePicture';
+import { Range } from '../../components/Range';
 import { askForPreview, useWebConsent } from '../../components/webConsent';
 import { useNode } from '../../stores/channelTree';
 import { openDialog, run } from '../../stores/dialogs';
@@ -210,8 +211,7 @@ function Position({ player, bot, isOff }: { player: Player; bot: BotState; isOff
   const text = bot.maxIndex > 0 ? `${clock(position)} / ${clock(bot.maxIndex)}` : clock(position);
   return (
     <div className="player-position">
-      <input
-        type="range"
+      <Range
         min={0}
         max={Math.max(1, bot.maxIndex)}
         step={1000}
@@ -259,8 +259,7 @@ function Volume({ player, volume, isOff }: { player: Player; volume: number; isO
   return (
     <label className="local-volume for-all" title={t('bot.volume')}>
       <Volume2 size={16} aria-hidden />
-      <input
-        type="range"
+      <Range
         min={0}
         max={200}
         step={5}

@@ -17,6 +17,7 @@ import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import { keepFocusOnClick } from '../../components/keepFocus';
+import { Range } from '../../components/Range';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { useOnFocus } from '../../components/useOnFocus';
 import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
@@ -132,8 +133,7 @@ function MasterVolume() {
   return (
     <label className="master-volume" title={t('toolbar.volume')}>
       <Volume2 size={16} aria-hidden />
-      <input
-        type="range"
+      <Range
         min={0}
         max={100}
         value={volume}
