@@ -9,7 +9,7 @@ let backend: PlayedBackend;
 async function start() {
   vi.resetModules();
   backend = playBackend();
-  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq: backend.door }));
   vi.stubGlobal('document', { hasFocus: () => true });
   const servers = await import('./servers');
   servers.startServers();
@@ -73,6 +73,26 @@ test("messages in the user's channel count as unread, even on a server that they
   await vi.waitFor(() => expect(tree.self.get()).toBeTruthy());
   backend.emit('chat:on-message', { ...message('Hello', 'ch-1', 'Ana', false, 1), connectionId: 'c2' });
   await vi.waitFor(() => expect(chat.unread()).toBe(1));
+});
+
+test('messages stay unread while a video fills the screen', async () => {
+  const { serverById, activateServer } = await start();
+  const { chat } = serverById('c1')!;
+  vi.stubGlobal('document', { hasFocus: () => true, fullscreenElement: {} });
+  backend.emit('chat:on-message', message('Coming?', chat.state.get().active, 'Ana', false, 1));
+  await vi.waitFor(() => expect(chat.unread()).toBe(1));
+  await activateServer('c1');
+  window.dispatchEvent(new Event('focus'));
+  expect(chat.unread()).toBe(1);
+  // The video may also end while the user works in another program.
+  for (const [hasFocus, unread] of [
+    [false, 1],
+    [true, 0],
+  ] as const) {
+    vi.stubGlobal('document', { hasFocus: () => hasFocus, fullscreenElement: null });
+    window.dispatchEvent(new Event('fullscreenchange'));
+    expect(chat.unread()).toBe(unread);
+  }
 });
 
 test('a flood of messages is handled all together, in order', async () => {

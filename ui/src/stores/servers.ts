@@ -170,9 +170,12 @@ export function serverAt(id: string, address: string): Server | undefined {
 // machine it may still be true when the window was just hidden.
 export const isWatched = (): boolean => document.hasFocus() && !document.hidden;
 
+// Whether the user can read the open conversation right now. If something fills the screen, they cannot.
+const seesChat = (): boolean => isWatched() && !document.fullscreenElement;
+
 // Whether the user is looking at this conversation right now.
 export const isRead = (server: Server, conversation: string): boolean =>
-  isWatched() && connections.get().active === server && server.chat.state.get().active === conversation;
+  seesChat() && connections.get().active === server && server.chat.state.get().active === conversation;
 
 function applySnapshot({ activeConnectionId, connections: list, microphone }: ConnectionsSnapshot): void {
   // If a tab has connected to another server, the previous server's data is deleted, including its
@@ -196,7 +199,7 @@ function applySnapshot({ activeConnectionId, connections: list, microphone }: Co
   const now = voice.get();
   if (now) voice.set({ ...now, microphoneConnectionId: undefined, ...microphone });
   connections.set({ list, active });
-  if (isWatched()) active?.chat.markSeen();
+  if (seesChat()) active?.chat.markSeen();
 }
 
 // Loads the current state of a server. Events only report later changes.
@@ -295,7 +298,10 @@ function listen(): void {
   onPaced('connection:on-private-chat-status', ({ connectionId, clientId, uniqueId, status }) =>
     servers.get(connectionId)?.chat.setTyping(privateId(uniqueId, clientId), status === 'composing'),
   );
-  window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
+  const markSeen = () => {
+    if (document.hasFocus() && !document.fullscreenElement) connections.get().active?.chat.markSeen();
+  };
+  for (const shown of ['focus', 'fullscreenchange']) window.addEventListener(shown, markSeen);
 }
 
 // Calls `act` after each login. The backend also sends the state "connected" again when the user activates a
