@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { voiceState } from '../../dev/world';
+import { notices } from '../stores/dialogs';
 import { settings } from '../stores/settings';
 import { voice } from '../stores/voice';
+import { loadLanguage } from '../texts';
 import {
   changeWhispers,
   chooseHotkey,
@@ -91,8 +93,10 @@ test('the rest of a word is no command if the user is moved to another channel w
   expect(at(3800, false)).toEqual(['m', 'm']);
 });
 
-test('a key that gets a new use loses its old one', async () => {
-  vi.stubGlobal('window', { kq: { ipc: async () => settings.get() } });
+test('a key that gets a new use loses its old one, and a notice says so', async () => {
+  vi.stubGlobal('window', { kq: { ipc: async () => settings.get() }, addEventListener: () => {} });
+  vi.stubGlobal('document', { documentElement: {}, hasFocus: () => false });
+  await loadLanguage('en');
   const whisper = {
     id: 'Ana',
     label: 'Ana',
@@ -105,15 +109,30 @@ test('a key that gets a new use loses its old one', async () => {
     const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();
     return [pushToTalkKey, whisperHolds[0]?.binding, ...hotkeys.map(({ action }) => action)];
   };
+  const told = () => notices.get().map(({ text }) => text);
   chooseHotkey('microphone-toggle', 'f9');
+  expect(told()).toEqual([]);
   chooseTalkKey('f9'); // F9 no longer mutes the microphone, since the user now presses it to talk
   expect(uses()).toEqual(['f9', undefined]);
+  expect(told()).toEqual(['F9 no longer does: Mute or open the microphone']);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // the talk key may also be a whisper key
   expect(uses()).toEqual(['f9', 'f9']);
+  expect(told()).toEqual([]);
   chooseHotkey('sound-toggle', 'f9');
   expect(uses()).toEqual(['', '', 'sound-toggle']);
+  expect(told()).toEqual(['F9 no longer does: Speak while held, Whisper while held: Ana']);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9');
   expect(uses()).toEqual(['', 'f9']);
+  expect(told()).toEqual(['F9 no longer does: Sound off or on']);
+  changeWhispers([{ ...whisper, label: 'Ana and Ben', binding: 'f9' }], 'f9');
+  expect(told()).toEqual([]);
+  // the list comes without the key of the other whisper
+  const other = { ...whisper, id: 'Cleo', label: 'Cleo', binding: 'f9' };
+  changeWhispers([whisper, other], 'f9');
+  expect(told()).toEqual(['F9 no longer does: Whisper while held: Ana and Ben']);
+  chooseTalkKey('f8');
+  changeWhispers([whisper]);
+  expect(told()).toHaveLength(1);
 });
 
 test('users who talk with a modifier key can mute themselves while they hold it', () => {

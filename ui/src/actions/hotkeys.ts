@@ -1,6 +1,6 @@
 import { onEvent, request, send } from '../backend/backend';
 import type { WhisperHold } from '../backend/voice';
-import { run } from '../stores/dialogs';
+import { dismissNotice, dismissOnceSeen, run, showNotice } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
 import { setMuted, voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
@@ -277,27 +277,53 @@ export function passOnKeys(child: Window): void {
 export function chooseHotkey(action: HotkeyAction, binding: string): void {
   const { pushToTalkKey, whisperHolds } = settings.get();
   const others = hotkeysWithout(binding).filter((each) => each.action !== action);
-  changeSettings({
+  changeKeys(binding, {
     hotkeys: binding ? [...others, { action, binding }] : others,
     pushToTalkKey: pushToTalkKey === binding ? '' : pushToTalkKey,
     whisperHolds: whisperHolds.map((each) => (each.binding === binding ? { ...each, binding: '' } : each)),
   });
-  sendHotkeys();
 }
 
-export function chooseTalkKey(binding: string): void {
-  changeSettings({ pushToTalkKey: binding, hotkeys: hotkeysWithout(binding) });
-  sendHotkeys();
-}
+export const chooseTalkKey = (binding: string): void =>
+  changeKeys(binding, { pushToTalkKey: binding, hotkeys: hotkeysWithout(binding) });
 
 // Stores the whisper keys. `binding` is the key that the user has just chosen: hotkeys with the same key are
 // removed.
-export function changeWhispers(whisperHolds: WhisperHold[], binding = ''): void {
-  changeSettings({ whisperHolds, hotkeys: hotkeysWithout(binding) });
-  sendHotkeys();
-}
+export const changeWhispers = (whisperHolds: WhisperHold[], binding = ''): void =>
+  changeKeys(binding, { whisperHolds, hotkeys: hotkeysWithout(binding) });
 
 const hotkeysWithout = (binding: string) => settings.get().hotkeys.filter((each) => each.binding !== binding);
+
+let lastLoss = { key: '', notice: 0 };
+
+// Stores the changed keys. If the key that the user has just chosen has lost another use, a notice says so.
+function changeKeys(chosen: string, changes: Parameters<typeof changeSettings>[0]): void {
+  const before = usesOf(chosen);
+  changeSettings(changes);
+  sendHotkeys();
+  if (chosen === lastLoss.key) dismissNotice(lastLoss.notice); // the key may have its old use back
+  const now = usesOf(chosen).map(({ id }) => id);
+  const lost = before.filter(({ id }) => !now.includes(id)).map(({ name }) => name);
+  if (!chosen || lost.length === 0) return;
+  const text = t('keys.taken', { key: bindingLabel(chosen), uses: lost.join(', ') });
+  // The desktop may ask about the new key in a window of its own, so the notice stays until the user is back.
+  lastLoss = { key: chosen, notice: showNotice(text, false, undefined, true) };
+  dismissOnceSeen(lastLoss.notice);
+}
+
+// What a key does, with names for the user.
+function usesOf(key: string): { id: string; name: string }[] {
+  const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();
+  return [
+    { id: 'push-to-talk', binding: pushToTalkKey, name: t('shortcut.talk') },
+    ...whisperHolds.map((each) => ({ ...each, name: t('shortcut.whisper', { name: each.label }) })),
+    ...hotkeys.map(({ action, binding }) => ({
+      id: action,
+      binding,
+      name: t(`hotkeys.${action as HotkeyAction}`),
+    })),
+  ].filter(({ binding }) => binding === key);
+}
 
 // Sends all hotkeys to the backend, which does not store them.
 export function sendHotkeys(): void {
