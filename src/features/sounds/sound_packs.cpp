@@ -274,8 +274,9 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source, const std::s
     auto is_heard = [](auto& sound) { return !sound_event_called(sound.first).empty(); };
     if (pack.files.empty() || (found->format == "folder" && std::ranges::none_of(pack.files, is_heard)))
         return fail("failure.packEmpty");
-    // The folder may be the user's downloads, with recordings that are nobody else's business.
-    if (is_single_file && found->format == "folder") std::erase_if(pack.files, std::not_fn(is_heard));
+    // The folder may be the user's downloads, with recordings that are nobody else's business. Of the sounds
+    // that were found by their names, only those that the program plays are taken.
+    if (is_single_file && found->format != "fnm2") std::erase_if(pack.files, std::not_fn(is_heard));
     pack.catalog_id = catalog_id.empty() ? std::nullopt : std::optional(catalog_id);
     pack.image_file.reset();
     NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));

@@ -134,14 +134,16 @@ TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
 }
 
 TEST_F(SoundPackTest, ASingleSoundBringsNoRecordingsAlong) {
-    for (auto name : {"message.sent.wav", "user.joined.wav", "talk with the doctor.wav"})
+    for (auto name : {"message.sent.wav", "user.joined.wav", "talk 24.12.wav"})
         write(outside / "Downloads" / name);
     auto files = [&](const char* picked) {
         return (*ask("soundpack:import", {{"path", (outside / picked).string()}}))["files"];
     };
-    EXPECT_EQ(files("Downloads/message.sent.wav"),
-              Json({{"message.sent", "message.sent.wav"}, {"user.joined", "user.joined.wav"}}));
+    const Json heard{{"message.sent", "message.sent.wav"}, {"user.joined", "user.joined.wav"}};
+    EXPECT_EQ(files("Downloads/message.sent.wav"), heard);
     EXPECT_EQ(files("Downloads").size(), 3u) << "the user has chosen the whole folder";
+    write(outside / "Downloads/settings.ini", "[info]\nname=Loud");
+    EXPECT_EQ(files("Downloads/settings.ini"), heard);
 }
 
 TEST_F(SoundPackTest, WhatIsNoPackSaysWhyAndLeavesNothing) {
