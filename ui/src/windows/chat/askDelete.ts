@@ -1,6 +1,7 @@
-import { channelPassword } from '../../actions/files/channelPassword';
+import { withPassword } from '../../actions/files/channelPassword';
 import { errorKind, errorText, request } from '../../backend/backend';
 import type { ChatMessage } from '../../backend/chat';
+import { trackWaiting } from '../../stores/asked';
 import { openDialog, showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
@@ -41,14 +42,21 @@ function unusedPictures(server: Server, { channelId, text }: ChatMessage): Store
   );
 }
 
+// Asks for the channel's password if the server wants it. The user may have entered it elsewhere.
 async function deletePicture(
   server: Server,
   channelId: string,
   { path, name }: StoredPicture,
 ): Promise<void> {
+  const channel = { connectionId: server.id, channelId, name: server.tree.get(channelId)?.name ?? '' };
+  const remove = async (password: string) => {
+    const file = { channelId, path, name, password };
+    await request('connection:delete-channel-file', { ...onServer(server), ...file });
+    return true;
+  };
   try {
-    const password = channelPassword(server.id, channelId);
-    await request('connection:delete-channel-file', { ...onServer(server), channelId, path, name, password });
+    const isGone = await withPassword(channel, remove, trackWaiting());
+    if (!isGone) throw new Error(t('refusal.channelPassword'));
   } catch (error) {
     if (errorKind(error) !== 'file-missing')
       showFailure(t('deleteMessage.pictureStays', { reason: errorText(error) }));
