@@ -2,6 +2,8 @@
 // and drag and drop.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { downTo, menuLines, openMenu, overhearMenus } from './menu.mjs';
@@ -349,5 +351,29 @@ test('menus and dragging', async (t) => {
     await shows(page, '.dialog', 'Disconnect from Talvori test server?');
     await page.click('.dialog .kq-btn-danger');
     await page.waitForSelector('.welcome');
+  });
+});
+
+test('a tree that is longer than its window', async (t) => {
+  const program = await startProgram(t, english);
+  const config = join(program.home, 'server.json');
+  const rooms = (name, count) => Array.from({ length: count }, (_, i) => ({ name: `${name} ${i + 1}` }));
+  const channels = [{ name: 'Lobby' }, { name: 'Harbour', channels: rooms('Berth', 9) }, ...rooms('Room', 40)];
+  writeFileSync(config, JSON.stringify({ channels }));
+  const server = await startServer(t, '--talkers', '1', config);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await page.waitForSelector(row('Talker 1'));
+  const placeOf = (name) => page.$eval(row(name), (element) => element.getBoundingClientRect().top);
+
+  await t.test('a channel that the user collapses or expands stays in place', async () => {
+    await page.$eval('.channel-tree', (tree) => (tree.scrollTop = 52));
+    const place = await placeOf('Harbour');
+    for (const isOpen of [false, true]) {
+      await page.click(`${row('Harbour')} .tree-toggle`);
+      await page.waitForSelector(`${row('Harbour')}[aria-expanded=${isOpen}]`);
+      assert.equal(await placeOf('Harbour'), place);
+    }
   });
 });

@@ -18,6 +18,12 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
   return [...shares].find(([, share]) => share === most)?.[0] ?? 0;
 }
 
+// Returns by how many rows a single row has moved down. null = it was removed.
+export function shiftOf(before: TreeRow[], now: TreeRow[], at: number): number | null {
+  const place = now.findIndex(({ id }) => id === before[at]?.id);
+  return place >= 0 ? place - at : null;
+}
+
 // rows; if a person's row has moved this much further than the other rows, the person has changed the channel
 const few = 5;
 
@@ -26,8 +32,8 @@ const few = 5;
 // have moved. Returns null if the row was removed, or if it has moved much further than the others, because
 // the person has changed the channel.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
-  const place = now.findIndex(({ id }) => id === before[at]?.id);
-  return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
+  const own = shiftOf(before, now, at);
+  return own !== null && Math.abs(own - shift) <= few ? own : null;
 }
 
 // Returns the row that has to be at the top of the view after a login. Usually this is the first row of the
