@@ -367,6 +367,26 @@ test('a tree that is longer than its window', async (t) => {
   await page.waitForSelector(row('Talker 1'));
   const placeOf = (name) => page.$eval(row(name), (element) => element.getBoundingClientRect().top);
 
+  await t.test('the row under the pointer stays in place, and then the top is shown again', async () => {
+    const scrolled = () => page.$eval('.channel-tree', ({ scrollTop }) => scrollTop);
+    const move = async (channel) => {
+      const all = (node) => [node, ...(node.children ?? []).flatMap(all)];
+      const nodes = all((await ipc(page, 'connection:get-tree'))[0]);
+      const [talker, { id }] = ['Talker 1', channel].map((wanted) => nodes.find(({ name }) => name === wanted));
+      await ipc(page, 'connection:move-clients', { clientIds: [talker.meta.clid], channelId: id });
+    };
+    await sleep(3000); // in the first seconds after a login the tree shows the user's own channel
+    await move('Room 40');
+    await page.waitForSelector(row('Talker 1'), { hidden: true });
+    await click(page, 'Berth 3', 'sleep', 0);
+    const place = await placeOf('Berth 3');
+    await move('Lobby');
+    await until('the tree to scroll', async () => (await scrolled()) > 0);
+    assert.equal(await placeOf('Berth 3'), place);
+    xdotool('mousemove_relative', 500, 0);
+    await until('the top', async () => (await scrolled()) === 0);
+  });
+
   await t.test('a channel that the user collapses or expands stays in place', async () => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = 52));
     const place = await placeOf('Harbour');
