@@ -23,15 +23,24 @@ const moveTo = (channel: number) => {
   tree.replace([world.server('S', channels)]);
 };
 
-test('if the user is moved while the desktop asks what to share again, nothing is shared in the new channel', async () => {
-  const ended = { place: { id: 'c1', address: 'a' }, name: 'Screen', origin: { screen } };
+test.each([
+  ['the desktop asks what to share again', { screen }],
+  ['the camera opens again', { camera: 'front' }],
+])('if the user is moved while %s, nothing is shared in the new channel', async (_, origin) => {
+  const ended = { place: { id: 'c1', address: 'a' }, name: 'Picture', origin };
   vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify([ended]), setItem: () => {} });
   const end = vi.fn();
   vi.mocked(startCapture).mockImplementation(async () => {
     moveTo(2);
     return { end } as unknown as Awaited<ReturnType<typeof startCapture>>;
   });
+  const getUserMedia = async () => {
+    moveTo(2);
+    return { getTracks: () => [{ stop: end }], getVideoTracks: () => [] };
+  };
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } });
   moveTo(1);
+  notices.set([]);
   startShares(() => {});
   notices.get()[0]!.action!.run();
   await vi.waitFor(() => expect(end).toHaveBeenCalled());

@@ -154,7 +154,14 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
   }
   const video = { ...cameraSize, deviceId: { exact: origin.camera } };
   const picture = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);
-  return picture ? shareCamera(server, picture) : ask(server);
+  if (!picture) return ask(server);
+  try {
+    expectPlace();
+  } catch (failure) {
+    picture.getTracks().forEach((track) => track.stop());
+    throw failure;
+  }
+  return shareCamera(server, picture);
 }
 
 async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> {
