@@ -1,7 +1,7 @@
 // The user chooses a camera and sees a preview. Only then do others see the picture. The browser simulates the
 // cameras.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
@@ -78,4 +78,45 @@ test('one of several cameras is shown', async (t) => {
   await watcher.window('What Mira shows');
   (await ana.createCDPSession()).send('Page.crash').catch(() => {});
   await until('its end', () => watcher.windows().length === 1);
+});
+
+test('the viewers of a shared screen do not see the preview of the camera', async (t) => {
+  const server = await startServer(t, '--video');
+  const page = await (await startProgram(t, { env })).page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await shows(page, '.voice-dock', 'Mira · Lobby');
+  await press(page, 'Show your screen or camera');
+  await page.locator('.pick-source li button').click();
+  await shows(page, '.sharing', 'Viewers: 0');
+  // Lets the test decide when a camera has opened.
+  await page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    mediaDevices.getUserMedia = async (wish) => {
+      await new Promise((done) => (window.openCamera = done));
+      return (window.camera = await open(wish));
+    };
+  });
+  const openCamera = () => page.evaluate(() => window.openCamera());
+  const workElsewhere = async () => {
+    const other = spawn('xmessage', ['Hello']);
+    t.after(() => other.kill());
+    await until('the other window', () => page.evaluate(() => !document.hasFocus()));
+    return () => other.kill();
+  };
+  const isOff = () => page.evaluate(() => window.camera?.getTracks().every(({ readyState }) => readyState === 'ended'));
+
+  await press(page, 'Show your screen or camera');
+  await press(page, 'Camera');
+  const comeBack = await workElsewhere();
+  await openCamera();
+  await until('a camera that is off', isOff);
+  comeBack();
+  await page.bringToFront();
+  await press(page, 'Camera');
+  await openCamera();
+  await page.waitForSelector('.pick-camera video');
+  await workElsewhere();
+  await until('a camera that is off', isOff);
+  assert.equal(await page.$('.pick-camera video'), null);
 });

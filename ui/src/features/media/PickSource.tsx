@@ -99,15 +99,14 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   };
   useOnFocus(() => run(list()));
   const { rows, onPointerMove } = useCalmRows(sources, String(!sources));
-  // If the user is already sharing a screen, its viewers would see this dialog with thumbnails of all
-  // windows. So the shared picture is frozen while the list is visible.
-  const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
-  useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // This dialog shows thumbnails of all windows, which the viewers of a shared screen must not see. So the
-  // shared picture is frozen while the thumbnails are visible. When this window loses the focus, the user
-  // works in another window, and the shared picture has to continue. So the thumbnails are removed, and the
-  // picture continues two animation frames later, when they have disappeared from the screen. A minimised
-  // window gets no animation frames: the picture then stays frozen until the window is restored.
+  // If the user is already sharing a screen, its viewers would see what this dialog shows: thumbnails of all
+  // windows, or a preview of the camera. So the shared picture is frozen while one of them is visible.
+  const showsPrivate = hasPreview || !!sources?.some(({ kind }) => kind === 'window');
+  useLayoutEffect(() => (showsPrivate ? holdScreens() : undefined), [showsPrivate]);
+  // When this window loses the focus, the user works in another window, and the shared picture has to
+  // continue. So the thumbnails are removed, and `PickCamera` removes its preview. The picture continues two
+  // animation frames later, when they have disappeared from the screen. A minimised window gets no animation
+  // frames: the picture then stays frozen until the window is restored.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -272,6 +271,13 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     newest.current++;
     show(null);
   };
+  // When the window loses the focus, the viewers of a shared screen see it again, see `PickSource`. They must
+  // not see the preview.
+  useEffect(() => {
+    const hide = () => void (showsScreen() && leave());
+    window.addEventListener('blur', hide);
+    return () => window.removeEventListener('blur', hide);
+  }, []);
   const choose = (deviceId: string) => {
     changeSettings({ camera: deviceId });
     void look(deviceId);
