@@ -99,8 +99,16 @@ test('themes', async (t) => {
     const { id } = await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Veil' }) });
     await bothShow('#336699 dark');
     await main.waitForSelector('.voice-switch.share:enabled');
-    await main.mouse.click(640, 380);
-    await main.waitForSelector('.pick-source li button:disabled');
+    // The page makes the second click itself, 200 ms after the list has come. From here it could come too late.
+    await main.evaluate(() => {
+      const look = new MutationObserver(() => {
+        const button = document.querySelector('.pick-source li button');
+        if (!button) return;
+        look.disconnect();
+        setTimeout(() => button.click(), 200);
+      });
+      look.observe(document.body, { childList: true, subtree: true });
+    });
     await main.mouse.click(640, 380);
     await main.waitForSelector('.pick-source li button:enabled');
     assert.equal(await main.$('.sharing'), null);

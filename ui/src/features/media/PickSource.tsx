@@ -43,6 +43,7 @@ const inPlace = (known: Source[], now: Source[]): Source[] => {
   return [...kept, ...now.filter((each) => !kept.includes(each))];
 };
 
+const doubleClick = 400; // ms in which the second click of a double click comes
 const heights = [720, 1080, 1440, 2160];
 const rates = [10, 30, 60];
 
@@ -84,10 +85,9 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  // A single click on a choice starts to share, so all choices are disabled for the first second. Otherwise a
-  // double click on the button that opens this dialog could also hit a choice: a theme can move this button
-  // to any place.
-  const canBeRead = useCanBeRead(true, !!sources);
+  // A single click on a choice starts to share, so all choices are disabled at first. Otherwise a double click
+  // on the button that opens this dialog could also hit a choice: a theme can move this button to any place.
+  const canBeRead = useCanBeRead(true, !!sources, doubleClick);
 
   // Loads the names of the sources first, and then the thumbnails, which take longer. This runs again when
   // the window gets the focus, because the user may have opened the program that they want to share.
