@@ -106,8 +106,10 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     last = { isPlaying: state === playing, time, at: performance.now() };
     // This is the first report of a player that has just been loaded. If the user has just started the video,
     // the player's position becomes the common position. Otherwise the player jumps to the common position:
-    // either somebody else is the leader, or the user is the leader and has reloaded the page.
-    if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
+    // either somebody else is the leader, or the user is the leader, and has reloaded the page or looked at
+    // another server in the meantime. A video that has just been started is never paused.
+    const hasJustStarted = now.position.isPlaying && timeNow(now.position) <= longestLoading;
+    if (!before && (now.leader || !hasJustStarted)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
     const { isPlaying } = last;
