@@ -21,7 +21,8 @@ const player = `<!doctype html><script>
   const set = (part) => Object.assign(now, { time: time(), at: performance.now() }, part);
   const touch = { playVideo: () => set({ isPlaying: true }), pauseVideo: () => set({ isPlaying: false }),
     seekTo: (to) => set({ time: to }), setPlaybackRate: (rate) => set({ rate }),
-    mute: () => (now.isMuted = true), unMute: () => (now.isMuted = false) };
+    mute: () => (now.isMuted = true), unMute: () => (now.isMuted = false),
+    setVolume: (volume) => (now.volume = volume) };
   let isHeard = false;
   onmessage = ({ data, source }) => {
     const { event, func, args } = JSON.parse(data);
@@ -155,7 +156,9 @@ test('people watch a video together', async (t) => {
     assert.rejects(inPlayer(mira, "top.location = 'kq://app/index.html'"), /permission to navigate/),
   );
 
-  await t.test('with the sound off, the player is silent, too', async () => {
+  await t.test('the player follows the master volume, and is silent with the sound off', async () => {
+    await ipc(tom, 'voice:set-master-volume', 20);
+    await until('the volume', () => inPlayer(tom, 'now.volume === 20'));
     await ipc(tom, 'voice:set-deafened', true);
     await until('silence', () => inPlayer(tom, 'now.isMuted'));
   });

@@ -80,8 +80,10 @@ TEST_F(VoiceRequests, SettingsAreReadLenientlyAndSaved) {
         EXPECT_EQ(ask(channel, payload), answer) << channel << payload;
         EXPECT_EQ(stored(key), value) << channel << payload;
     }
+    emitted.clear();
     EXPECT_EQ(ask("apply-audio-settings", {{"masterVolume", 20}}), ask("get-persisted-audio-preferences"));
     EXPECT_EQ(stored("masterVolume"), 20);
+    EXPECT_EQ(next_event("voice:on-state-changed")["masterVolume"], 20) << "videos follow it, too";
 }
 
 TEST_F(VoiceRequests, ListsAndChoosesDevices) {

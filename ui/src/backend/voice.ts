@@ -45,6 +45,7 @@ export interface VoiceState extends Microphone {
   nativeVoice: boolean;
   inputDeviceId: string;
   outputDeviceId: string;
+  masterVolume: number; // percent
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
   whisperLists: WhisperList[]; // on a server without a list, the user's whole channel hears them

@@ -22,6 +22,9 @@ const tree = new ChannelTree();
 const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
 const second = (count: number) => vi.advanceTimersByTime(count * 1000);
 
+// the sound of the embedded video player, which a new player takes over from the last one
+const sound = { isSilent: false, volume: 100 };
+
 // A mock of the embedded video player. After each jump in the video it needs `loading` seconds to load. It
 // cannot play beyond the position `end`.
 function play(loading = 0, end = () => Infinity) {
@@ -37,10 +40,10 @@ function play(loading = 0, end = () => Infinity) {
     isLoading = seconds > 0;
     setTimeout(() => (now(), (isLoading = false)), seconds * 1000);
   };
-  let isSilent = false;
   const does: Record<string, (value: number) => void> = {
-    mute: () => (isSilent = true),
-    unMute: () => (isSilent = false),
+    mute: () => (sound.isSilent = true),
+    unMute: () => (sound.isSilent = false),
+    setVolume: (value) => (sound.volume = value),
     playVideo: () => (now(), (isPlaying = true)),
     pauseVideo: () => setTimeout(() => (now(), (isPlaying = false)), 300),
     setPlaybackRate: (value) => (now(), (rate = value)),
@@ -68,13 +71,10 @@ function play(loading = 0, end = () => Infinity) {
     src: 'http://127.0.0.1/',
     contentWindow,
   } as unknown as HTMLIFrameElement);
-  const silence = () => (isSilent = true);
   return {
     now,
     jumps,
     load,
-    silence,
-    isSilent: () => isSilent,
     close: () => (stop(), clearInterval(telling)),
   };
 }
@@ -107,6 +107,12 @@ beforeEach(() => {
   request.mockClear();
   vi.stubGlobal('window', page);
   vi.stubGlobal('document', {});
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
   tree.replace([
     world.server('S', [
       world.channel(1, 'Lobby', [
@@ -178,19 +184,34 @@ test('a new player of the leader goes on where the video is, and the others wait
   next.close();
 });
 
-test('deafening also mutes the video, and a video that the user has muted stays silent', () => {
+test('the video follows the master volume and is silent without sound, but keeps what the user has set in it', () => {
   const hear = (state: Partial<VoiceState>) => voice.set({ ...voice.get(), ...state } as VoiceState);
-  hear({ deafened: true });
+  const open = () => {
+    const player = play();
+    second(5);
+    return player;
+  };
+  hear({ deafened: false, masterVolume: 100 });
   follow(600);
-  const player = play();
+  let player = play();
+  hear({ deafened: true, masterVolume: 20 });
   second(5);
-  expect(player.isSilent()).toBe(true);
+  expect(sound).toEqual({ isSilent: true, volume: 20 });
   hear({ deafened: false });
-  expect(player.isSilent()).toBe(false);
-  player.silence();
+  expect(sound).toEqual({ isSilent: false, volume: 20 });
+  player.close();
+  hear({ masterVolume: 100 });
+  player = open();
+  expect(sound.volume).toBe(100);
+
+  const own = { isSilent: true, volume: 30 };
+  Object.assign(sound, own);
   hear({ talking: true });
-  second(5);
-  expect(player.isSilent()).toBe(true);
+  player.close();
+  player = open();
+  expect(sound).toEqual(own);
+  hear({ masterVolume: 0 });
+  expect(sound).toEqual({ isSilent: true, volume: 0 });
   player.close();
 });
 

@@ -26,6 +26,10 @@ const farOff = 1.5; // s; smaller differences are corrected by the playback spee
 const longestLoading = 10; // s; the longest time that loading is expected to take
 const askEvery = 500; // ms between requests for reports, until the player answers
 
+// The browser stores this key while the player may remember another volume than 100 %, or that it is muted,
+// because the program has told it so. The player stores its sound there, too, for the next player.
+const hasOtherSound = 'talvori.player-sound';
+
 const isElsewhere = (one: Position, other: Position) =>
   Math.abs(timeNow(one) - timeNow(other)) > (other.isPlaying ? farOff : 0.1);
 
@@ -61,13 +65,21 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   const setRate = (wanted: number) => {
     if (wanted !== rate) order('setPlaybackRate', (rate = wanted));
   };
-  let isDeafened = false;
-  // Mutes the player while the user has turned off all sound. The command is only sent when this changes, so
-  // that the user can also mute the player itself.
-  const followDeafen = () => {
-    const before = isDeafened;
-    isDeafened = !!voice.get()?.deafened;
-    if (!last || isDeafened !== before) order(isDeafened ? 'mute' : 'unMute');
+  // What the player was told about its sound; null = it has to be told. Until its first report it may ignore
+  // commands, so they are repeated.
+  let sound = localStorage.getItem(hasOtherSound) ? null : { isOff: false, volume: 100 };
+  // Mutes the player while the user has turned off all sound, and gives it the master volume. Commands are only
+  // sent when these change, so that the user can also mute the player itself or turn it down.
+  const followSound = () => {
+    const now = voice.get();
+    if (!now) return;
+    const { deafened: isOff, masterVolume: volume } = now;
+    if (isOff === sound?.isOff && volume === sound.volume) return;
+    if (isOff !== sound?.isOff) order(isOff ? 'mute' : 'unMute');
+    if (volume !== sound?.volume) order('setVolume', volume);
+    sound = last && { isOff, volume };
+    if (isOff || volume !== 100) localStorage.setItem(hasOtherSound, 'yes');
+    else if (last) localStorage.removeItem(hasOtherSound);
   };
 
   // Moves the player to the common position, and starts or pauses it.
@@ -104,6 +116,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
+    if (!before) followSound();
     // This is the first report of a player that has just been loaded. If the user has just started the video,
     // the player's position becomes the common position. Otherwise the player jumps to the common position:
     // either somebody else is the leader, or the user is the leader, and has reloaded the page or looked at
@@ -142,7 +155,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   const listen = ({ source, data }: MessageEvent) => {
     if (source !== frame.contentWindow || typeof data !== 'string') return;
     const info = read(data);
-    if (!last) followDeafen();
+    if (!last) followSound();
     if (typeof info === 'number') state = info;
     if (!info || typeof info !== 'object') return;
     state = info.playerState ?? state;
@@ -159,7 +172,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     move(false, place, true); // the leader's player is loading, so the video is paused for everybody
   }, askEvery);
   const stops = [
-    voice.subscribe(followDeafen),
+    voice.subscribe(followSound),
     together.subscribe(() => {
       const position = togetherOn(server)?.position;
       if (!known || !position || position === known) return;
