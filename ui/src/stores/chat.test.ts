@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { message } from '../../dev/playedBackend';
-import { Chat, follows, type Line, logId, privateId } from './chat';
+import { Chat, follows, isPrivate, type Line, logId, privateId } from './chat';
 
 const pm = privateId('a/b+c=', 7);
 const say = (chat: Chat, text: string, where: string, seen = false, own = false) =>
@@ -45,15 +45,35 @@ test('the unread mark stays above the first unread line until the user leaves th
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
 });
 
-test('the chat follows the user into another channel, unless they are reading another conversation', () => {
+test('the chat follows the user into another channel, unless they are reading the log or the server chat', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   expect(chat.state.get().active).toBe('ch-1');
   chat.enterChannel('ch-2');
   expect(chat.state.get()).toMatchObject({ active: 'ch-2', left: [] });
-  chat.open('server-root');
-  chat.enterChannel('ch-3');
-  expect(chat.state.get().active).toBe('server-root');
+  for (const id of ['server-root', logId]) {
+    chat.open(id);
+    chat.enterChannel(`ch-${id}`);
+    expect(chat.state.get().active).toBe(id);
+  }
+});
+
+test('words for a channel that the user joins do not go to a private partner, nor an answer to the channel', () => {
+  const chat = new Chat();
+  const openAfter = (talk: () => void, isChosen = true) => {
+    chat.open(pm);
+    talk();
+    chat.enterChannel(chat.channel === 'ch-1' ? 'ch-2' : 'ch-1', isChosen);
+    chat.drafts.clear();
+    return isPrivate(chat.state.get().active) ? 'private' : 'channel';
+  };
+  const talkedAt = (time: number) => chat.addMessage(message('hi', pm, 'Ana', false, time), true);
+  expect(openAfter(() => {})).toBe('channel');
+  const isChosen = false; // somebody else has moved the user
+  expect(openAfter(() => {}, isChosen)).toBe('private');
+  expect(openAfter(() => chat.drafts.set(pm, 'dear'))).toBe('private');
+  expect(openAfter(() => talkedAt(Date.now() - 130_000))).toBe('channel');
+  expect(openAfter(() => talkedAt(Date.now() - 100_000))).toBe('private');
 });
 
 test('a channel that was left keeps its tab until its messages are read', () => {

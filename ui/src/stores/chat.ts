@@ -43,6 +43,8 @@ const keptLines = 500;
 // letters would freeze the page for seconds.
 const keptLetters = 125_000;
 export const mostUnseenPrivates = 20; // limit for private conversations that the user has not looked at yet
+// Milliseconds. If the last message of a private conversation is newer, the user may be about to answer it.
+const answering = 120_000;
 const typingLasts = 8_000; // ms after the last sign that the partner is typing
 // The highest number of tabs for channels that the user has left. The open tab and tabs with undelivered
 // messages do not count.
@@ -285,14 +287,18 @@ export class Chat {
   }
 
   // The user has entered a channel. If the previous channel's conversation was open, the new channel's opens
-  // instead. The previous channel only keeps a tab if it has unread or undelivered messages.
+  // instead. If the user has chosen the channel, it also replaces a private conversation. Otherwise what they say
+  // to the people in the channel would go to the private partner. The previous channel only keeps a tab if it
+  // has unread or undelivered messages.
   enterChannel(id: string, isChosen = true): void {
     const before = this.channel;
     if (id === before) return;
     this.channel = id;
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
-    if (this.state.get().active === (before ?? rootId)) this.open(id);
+    const { active } = this.state.get();
+    if (active === (before ?? rootId) || (isChosen && isPrivate(active) && !this.isWritingIn(active)))
+      this.open(id);
     // `waits` tells whether a conversation has unread or undelivered messages. Call it only after `open`: if
     // the previous channel was deleted, `open` turns the unsent text for that channel into an undelivered
     // message. Because of this message, the previous channel keeps its tab.
@@ -300,6 +306,13 @@ export class Chat {
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
     if (before && !keepsTab) this.keepWithoutTab(before);
+  }
+
+  // Whether the user has begun a message in this conversation, or may be about to answer one.
+  private isWritingIn(id: string): boolean {
+    const last = this.conversation(id).lines.at(-1);
+    const isBegun = this.drafts.get(id)?.trim() || this.pictures.get(id);
+    return Boolean(isBegun) || (last !== undefined && Date.now() - timeOf(last) < answering);
   }
 
   keepName(id: string, name: string): void {
