@@ -117,6 +117,7 @@ test('the mute key works exactly once, wherever the focus is', async (t) => {
   const before = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('the chosen key', () => choice.evaluate((each) => each.innerText === 'F7'));
+  await sleep(100); // a second press within 80 ms would count as a held key
   assert.equal(await isMuted(), before);
   await works('right after it was chosen', 'F7');
 });

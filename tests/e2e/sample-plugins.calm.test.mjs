@@ -82,7 +82,7 @@ test('the sample plugins', async (t) => {
     const list = await mira.ask('plugins:restart', 'soundboard');
     assert.equal(list.find(({ id }) => id === 'soundboard').running, true);
     assert.ok(!mira.program.windows().some(({ title }) => title === 'Soundboard'));
-    assert.ok((await isHeard(press)).length > 800);
+    await until('the key', async () => (await isHeard(press)).length > 800);
     await mira.ask('plugins:disable', 'soundboard');
     assert.deepEqual((await isHeard(press)).heard, []);
   });

@@ -186,7 +186,8 @@ test('an update asks about an unsent message, and a user who stays reads how the
   const script = (name, text) => writeFileSync(join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   script('libexec/talvori-kq/install-update', '');
   script('bin/talvori-kq', `exec ${buildFolder}talvori-kq "$@"`);
-  script('timeout', 'shift; exec /usr/bin/timeout 1 "$@"'); // shortens the helper script's timeout of 90 s
+  // Shortens the helper script's timeout of 90 s. While there is room, the question stays until the test has answered.
+  script('timeout', `while [ -e ${bin}/room ]; do sleep 0.1; done; shift; exec /usr/bin/timeout 1 "$@"`);
   script('pkexec', `until [ -e ${bin}/password ]; do sleep 0.1; done; echo begin; [ -e ${bin}/room ] || echo No room >&2`);
   const { service, program } = await startWithUpdates(t, {
     APPIMAGE: join(bin, 'bin/talvori-kq'),
@@ -219,6 +220,7 @@ test('an update asks about an unsent message, and a user who stays reads how the
   await press(window, 'Install');
   await isAsked();
   await press(main, 'Cancel');
+  rmSync(join(bin, 'room'));
   await shows(window, '.updater', 'Talvori KQ was updated. Restart it');
   assert.equal(program.child.exitCode, null);
 });
