@@ -243,3 +243,40 @@ test('when the screen goes away first, the program leaves its servers and ends q
   await shows(main, 'body', 'Mira left the server');
   assert.equal(await program.exit, 1); // 1 means that the program has ended by itself and not crashed
 });
+
+test('what the user types for another program while this one starts is not sent', async (t) => {
+  const server = await startServer(t);
+  const letters = spawn('xmessage', ['-title', 'Letters', 'Hello']);
+  t.after(() => letters.kill());
+  await until('the letters', () => spawnSync('wmctrl', ['-a', 'Letters']).status === 0);
+
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
+  mkdirSync(join(home, 'kq'));
+  const favourite = { id: 'a', label: 'Club', address: server.address, nickname: 'Mira', autoConnect: true };
+  writeFileSync(join(home, 'kq', 'bookmarks.json'), JSON.stringify([favourite]));
+  let isTyping = true;
+  const keys = (...all) => once(spawn('xdotool', ['key', '--delay', '60', ...all]), 'exit');
+  const typing = (async () => {
+    while (isTyping) await keys(...'secret', 'Return');
+  })();
+  t.after(() => (isTyping = false));
+  const main = await (await startProgram(t, { home, ...english })).page('main');
+  await shows(main, '.chat-area', 'Not sent yet. Send it again, and people in Lobby will read it.');
+  await sleep(3000); // the user types on, and presses Enter several times
+  isTyping = false;
+  await typing;
+  assert.match(await main.$eval('.chat-input-row textarea', ({ value }) => value), /secret/);
+  assert.equal(await main.$('.message.own'), null);
+
+  // Only an Enter after a pause sends the message: the user has read the warning.
+  await keys('Return', 'Return');
+  await sleep(500);
+  assert.equal(await main.$('.message.own'), null);
+  await until('the message', async () => {
+    await sleep(1500);
+    await keys('Return');
+    return main.$('.message.own');
+  });
+  await keys(...'hello', 'Return');
+  await shows(main, '.message.own:last-child', 'hello');
+});

@@ -8,6 +8,7 @@ import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startOnePress } from './actions/onePress';
 import { guardSecurityQuestions } from './actions/securityQuestions';
+import { tellFocus } from './actions/strayLetters';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startFieldErrors } from './components/fieldErrors';
@@ -228,6 +229,7 @@ async function start(): Promise<void> {
   keepFocus();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
+  if (!isMain) tellFocus();
   window.addEventListener('hashchange', changeRoute);
   setNextContent(showWaiting);
   Window = await (code ?? loadRoute());

@@ -17,6 +17,7 @@ import {
 } from '../stores/servers';
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
+import { endStrayLetters } from './strayLetters';
 
 // Actions of the user that concern other people, such as kicking, moving and whispering.
 
@@ -49,6 +50,7 @@ export function serveOtherWindows(): void {
 }
 
 function visit(wish: Visit | Conversation): void {
+  endStrayLetters();
   const server = serverAt(wish.connectionId, wish.address);
   if (server) {
     run(activateServer(server.id));

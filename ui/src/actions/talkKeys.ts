@@ -21,7 +21,8 @@ export const isPressed = (binding: string, pressed: string | null): boolean => {
 const isToTalk = (pressed: (string | null)[]): boolean =>
   talkBindings().some((binding) => pressed.some((each) => isPressed(binding, each)));
 
-let usesTab = false; // the user has pressed Tab since the last click
+let hasTabbed = false; // the user has pressed Tab since the last click
+export const usesTab = (): boolean => hasTabbed;
 
 // Keeps push-to-talk and whisper keys from doing anything else outside of text fields. Otherwise the space
 // bar, for example, would also press the button with the focus.
@@ -35,7 +36,7 @@ export function keepToTalking(page: Window): void {
       ((ctrlKey || altKey || metaKey) && /^[\p{L}\d]$/u.test(key)) || // Ctrl+C copies
       hotkeyOf(pressed) ||
       isTextField(target) ||
-      (usesTab && takes(target, pressed[0] ?? '')) ||
+      (hasTabbed && takes(target, pressed[0] ?? '')) ||
       target.closest('[data-captures-keys]');
     if (isForPage || !isToTalk(pressed)) return;
     event.preventDefault();
@@ -91,13 +92,13 @@ export function startTalkKeys(): void {
   };
 
   const keydown = (event: KeyboardEvent) => {
-    if (event.key === 'Tab') usesTab = true;
-    press(commandKeys(event, usesTab), event.code);
+    if (event.key === 'Tab') hasTabbed = true;
+    press(commandKeys(event, hasTabbed), event.code);
   };
   const keyup = ({ code }: KeyboardEvent) => release(code, modifiers[code.replace(/(Left|Right)$/, '')]);
   window.addEventListener('keydown', keydown, true); // captured, because buttons do not pass on any keys
   window.addEventListener('keyup', keyup, true);
-  window.addEventListener('pointerdown', () => void (usesTab = false), true);
+  window.addEventListener('pointerdown', () => void (hasTabbed = false), true);
   keepToTalking(window);
   window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
   window.addEventListener('mouseup', ({ button }) => release(`mouse ${button}`));

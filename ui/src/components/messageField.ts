@@ -1,5 +1,13 @@
 import { goesOnWriting, hotkeyOf, isLetter, isTextField, bindingsOf } from '../actions/hotkeys';
 import { isHeld } from '../actions/onePress';
+import {
+  addStrayLetters,
+  areLettersStray,
+  isStrayPress,
+  keepLettersStray,
+  watchStrayLetters,
+} from '../actions/strayLetters';
+import { usesTab } from '../actions/talkKeys';
 
 // Moves the focus to the message field, if there is one. The event log has none, for example.
 export const focusMessageField = (): void =>
@@ -9,10 +17,19 @@ export const focusMessageField = (): void =>
 // the browser inserts the letter.
 export function startLetters(): void {
   const keydown = (event: KeyboardEvent) => {
-    if (!isLetter(event) || event.defaultPrevented || !event.isTrusted || isHeld(event)) return;
-    if (isTextField(event.target as Element) || goesOnWriting(event) || hotkeyOf(bindingsOf(event))) return;
+    if (event.defaultPrevented || !event.isTrusted || isTextField(event.target as Element)) return;
+    if (hotkeyOf(bindingsOf(event))) return;
+    const isStray = areLettersStray();
+    if (isStrayPress(event) && !usesTab()) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+    if (!isLetter(event) || isHeld(event) || goesOnWriting(event)) return;
+    if (isStray) keepLettersStray();
     if (document.fullscreenElement || document.querySelector('.modal, .menu-popover')) return;
     focusMessageField();
+    if (isStray && isTextField(document.activeElement!)) addStrayLetters();
   };
   window.addEventListener('keydown', keydown, true);
+  watchStrayLetters();
 }

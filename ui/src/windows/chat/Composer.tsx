@@ -1,6 +1,7 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
+import { endStrayLetters, hasStrayLetters } from '../../actions/strayLetters';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
 import { attachmentsOf, sendAttachments } from './pictures/sendAttachments';
 import { hasFailed, isPrivate } from '../../stores/chat';
@@ -16,6 +17,9 @@ const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
 // Milliseconds. If the user starts to type within this time after a search for a person, the text may be
 // meant for that person only.
 const longestAfterSearch = 3_000;
+// Milliseconds. Users who are typing a text for another program may press Enter twice. So a second Enter
+// within this time does not confirm a message.
+const soonestConfirmed = 1_000;
 
 // The server for which the user was typing when the message field was removed, for example because somebody
 // has moved them to another channel. The next message field for this server takes the focus, so that the user
@@ -66,14 +70,19 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // opens a private conversation, so the text may be meant for that person only. The user has to confirm it.
   const followsSearch = useRef(false);
 
+  // When the user last pressed Enter on a message with stray letters. Infinity = they have typed on since.
+  const enteredAt = useRef(Infinity);
+
   function endDoubts(): void {
     server.chat.foundPersonAt = -Infinity;
     setBefore(null);
     setHeldBack(false);
+    endStrayLetters();
   }
 
   function write(next: string): void {
     if (!text) followsSearch.current = performance.now() - server.chat.foundPersonAt < longestAfterSearch;
+    enteredAt.current = Infinity;
     setText(next);
     keepDraft(server, conversation, next);
   }
@@ -103,7 +112,10 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
-    if (!isHeldBack && (isForOthers || isForOne)) return setHeldBack(true);
+    const now = performance.now();
+    const isStray = hasStrayLetters() && now - enteredAt.current < soonestConfirmed;
+    enteredAt.current = now;
+    if (isStray || (!isHeldBack && (isForOthers || isForOne))) return setHeldBack(true);
     endDoubts();
     write('');
     box.current?.focus();
@@ -138,7 +150,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       {(before || isHeldBack) && (
         <p className="hint" role="status">
           {isHeldBack
-            ? t('composer.sendHere', { name })
+            ? t(isPrivate(conversation) ? 'composer.sendToPerson' : 'composer.sendHere', { name })
             : [
                 t('channel.nowIn', { name }),
                 before &&
@@ -170,6 +182,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
               // After the warning that the message may reach the wrong people, the user has deleted the whole
               // text. So the next text needs no warning.
               if (isHeldBack && !target.value) endDoubts();
+              else if (!target.value) endStrayLetters();
               if (target.value) tellTyping(server, conversation);
             }}
             onKeyDown={onKeyDown}
