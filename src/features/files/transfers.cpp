@@ -163,10 +163,11 @@ Task<> wait_for_start(std::shared_ptr<Tab> tab, const std::function<Result<>()>&
     auto& queue = tab->of<TransferQueue>();
     for (;;) {
         CO_TRY(check());
+        if (!tab->session.is_connected()) co_return Result<>();  // the request fails at once
         const auto now = runtime.now();
         const auto start = std::max(queue.next_start, now - (first_starts - 1) * between_starts);
         const auto earliest = std::max(start, queue.rests_until);
-        if (earliest <= now || !tab->session.is_connected()) {
+        if (earliest <= now) {
             queue.next_start = start + between_starts;
             co_return Result<>();
         }

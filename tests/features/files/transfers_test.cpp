@@ -454,6 +454,26 @@ TEST_F(Transfers, AfterAComplaintAboutTooManyRequestsTheFilesRest) {
     EXPECT_EQ(host->files.read(1, "/file"), "mine");
 }
 
+TEST_F(Transfers, FilesOfALostConnectionDelayNoLaterOnes) {
+    auto upload = [&](std::string name, Time& end) {
+        runtime.spawn([&, name]() -> Task<> {
+            auto sent =
+                co_await upload_bytes(tab, {1, "", name}, "x", {}, Existing::replaced, Start::in_turn);
+            end = runtime.now();
+            co_return sent;
+        });
+    };
+    Time end;
+    tab->session.state = TabState::disconnected;
+    for (int i = 0; i < 50; ++i) upload("/lost", end);
+    runtime.run_for(1s);
+    tab->session.state = TabState::connected;
+    const auto start = runtime.now();
+    upload("/later", end);
+    runtime.run_for(60s);
+    EXPECT_LT(end - start, 1s);
+}
+
 TEST_F(Transfers, AMissingPermissionIsFoundOutOnceForAllFilesOfADrop) {
     write_file(home.path / "file", "bytes").value();
     host->files.put(1, "/there", "theirs");
