@@ -96,6 +96,41 @@ test('from the first start to goodbye', async (t) => {
     await page.locator('.chat-tab::-p-text(Games)').click();
   });
 
+  await t.test('an answer goes to its person, whatever was open in the main window', async () => {
+    const { clid } = (await mira()).meta;
+    const question = async () => {
+      await press(page, 'Change my name');
+      await page.waitForSelector('.dialog input:focus');
+    };
+    const search = async () => {
+      await page.keyboard.down('Control');
+      await page.keyboard.press('k');
+      await page.keyboard.up('Control');
+      await page.waitForSelector('.jump input:focus');
+    };
+    const answers = async (open, text, answer) => {
+      await open();
+      await answer();
+      await page.waitForSelector('.chat-input-row textarea:focus');
+      await page.keyboard.type(text);
+      await page.keyboard.press('Enter');
+      await until('the answer', () => hers.evaluate((wanted) => window.heard.includes(wanted), text));
+      await page.locator('.chat-tab::-p-text(Games)').click();
+    };
+    for (const open of [question, search]) {
+      await ipc(hers, 'connection:poke', { clientId: clid, message: open.name });
+      const poke = await program.page('poke-received');
+      await shows(poke, '.poke li', open.name);
+      await until('the window', () => poke.evaluate(() => !document.hidden));
+      await answers(open, `beside a ${open.name}`, () => press(poke, 'Reply: Ana'));
+    }
+    await ipc(page, 'app:open-channel-tree-window');
+    const tree = await program.page('channel-tree');
+    const ana = await tree.waitForSelector('.tree-row[aria-label^="Ana"]');
+    await answers(question, 'from the tree', () => ana.click({ count: 2 }));
+    await ipc(page, 'app:close-channel-tree-window');
+  });
+
   await t.test('a lost server is found again, and typing goes on', async () => {
     await write(page, 'Message to Games', 'half a ');
     await server.stop();

@@ -105,7 +105,7 @@ let isAsking = () => false; // whether the dialog "discard your input?" is open
 
 function showNext(): Promise<void> {
   history.replaceState(null, '', nextRoute);
-  dismissDialogs();
+  dismissDialogs(); // they belong to the previous content
   return showRoute();
 }
 

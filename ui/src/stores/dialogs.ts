@@ -55,12 +55,11 @@ export function closeDialog(dialog: DialogRequest): void {
   dialogs.set(dialogs.get().filter((each) => each !== dialog));
 }
 
-// Closes all dialogs. Called when the window shows other content, because the dialogs belong to the previous
-// content.
-export function dismissDialogs(): void {
-  const open = dialogs.get();
-  dialogs.set([]);
-  open.forEach(({ dismissed }) => dismissed?.());
+// Closes dialogs, as Escape does: all of them, or only those for which `isMeant` returns true.
+export function dismissDialogs(isMeant: (dialog: OpenDialog) => boolean = () => true): void {
+  const closed = dialogs.get().filter(isMeant);
+  dialogs.set(dialogs.get().filter((each) => !closed.includes(each)));
+  closed.forEach(({ dismissed }) => dismissed?.());
 }
 
 export interface Notice {

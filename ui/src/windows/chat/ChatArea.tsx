@@ -13,6 +13,7 @@ import { neighbour, UnreadCount } from '../../components/tabs';
 import { useCalmWords } from '../../components/useCalmRows';
 import { askClearConversation } from './askClear';
 import { Composer } from './Composer';
+import { isJumping } from '../main/jumping';
 import { closeOpenConversation, tabId } from './conversationTabs';
 import { conversationName, useConversationName } from './conversationName';
 import { Find } from './Find';
@@ -50,6 +51,7 @@ export function ChatArea({ server }: { server: Server }) {
     const look = () => {
       if (!wantsToWrite.get()) return;
       wantsToWrite.set(false);
+      isJumping.set(false); // the search for people would keep the keyboard
       setTimeout(() => area.current?.querySelector('textarea')?.focus());
     };
     look();
