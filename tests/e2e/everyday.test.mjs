@@ -108,16 +108,18 @@ test('from the first start to goodbye', async (t) => {
       await page.keyboard.up('Control');
       await page.waitForSelector('.jump input:focus');
     };
+    const video = () => page.evaluate(() => document.querySelector('.channel-tree').requestFullscreen());
     const answers = async (open, text, answer) => {
       await open();
       await answer();
       await page.waitForSelector('.chat-input-row textarea:focus');
+      assert.equal(await page.evaluate(() => document.fullscreenElement), null);
       await page.keyboard.type(text);
       await page.keyboard.press('Enter');
       await until('the answer', () => hers.evaluate((wanted) => window.heard.includes(wanted), text));
       await page.locator('.chat-tab::-p-text(Games)').click();
     };
-    for (const open of [question, search]) {
+    for (const open of [question, search, video]) {
       await ipc(hers, 'connection:poke', { clientId: clid, message: open.name });
       const poke = await program.page('poke-received');
       await shows(poke, '.poke li', open.name);

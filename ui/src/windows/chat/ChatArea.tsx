@@ -50,12 +50,19 @@ export function ChatArea({ server }: { server: Server }) {
     const { wantsToWrite } = server.chat;
     const look = () => {
       if (!wantsToWrite.get()) return;
+      // Full screen ends first, since the chat behind it cannot get the focus.
+      if (document.fullscreenElement) return void document.exitFullscreen();
       wantsToWrite.set(false);
       isJumping.set(false); // the search for people would keep the keyboard
       setTimeout(() => area.current?.querySelector('textarea')?.focus());
     };
     look();
-    return wantsToWrite.subscribe(look);
+    const stop = wantsToWrite.subscribe(look);
+    window.addEventListener('fullscreenchange', look);
+    return () => {
+      stop();
+      window.removeEventListener('fullscreenchange', look);
+    };
   }, [server]);
 
   // Reads out unread messages after a second. Screen readers announce the new focus first, and that would
