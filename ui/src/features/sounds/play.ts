@@ -1,5 +1,6 @@
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
 import { settings } from '../../stores/settings';
+import { watchCrowds } from '../../stores/watchCrowds';
 import { currentLanguage } from '../../texts';
 import type { SoundPack } from './channels';
 
@@ -61,26 +62,12 @@ const causes: Record<string, string[]> = {
   'group.channel.changed.self': ['channel.created', 'channel.joined', 'channel.kicked', 'user.moved.self'],
 };
 
-const minute = 60_000;
-
-// Limits the announcements of people who enter or leave, because they would drown out conversations. After
-// three announcements within a minute there are no more, until nobody has entered or left for a minute.
-function watchCrowd(): (now: number) => boolean {
-  let told: number[] = [];
-  let last = -Infinity;
-  let isCrowded = false;
-  return (now) => {
-    if (now - last >= minute) isCrowded = false;
-    last = now;
-    told = told.filter((time) => now - time < minute);
-    isCrowded ||= told.length === 3;
-    if (!isCrowded) told.push(now);
-    return isCrowded;
-  };
-}
+// Plays the sound of an event. `source` is the channel or person that causes it: if one source causes too many
+// events, the others are still heard.
+export type Play = (key: string, source?: string) => void;
 
 // Returns the function that plays the sound of an event, from the pack that the user has chosen.
-export function startEventSounds(): (key: string) => void {
+export function startEventSounds(): Play {
   let pack: { id: string; installed?: SoundPack } = { id: spokenPacks[0] };
   const take = async ({ id }: { id: string }) => {
     const installed = await request('soundpack:list-imported');
@@ -96,15 +83,16 @@ export function startEventSounds(): (key: string) => void {
   const own = /^(microphone|sound|recording\.st)/;
   const together = 1_000; // ms in which the same event is announced only once, even if fifty people leave
   const latest = new Map<string, number>();
-  const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));
-  return (key) => {
+  const isTooMuch = watchCrowds();
+  return (key, source = '') => {
     const now = performance.now();
     const isOwn = own.test(key);
     const isSaid = [...(isOwn ? [] : [key]), ...(causes[key] ?? [])].some(
       (each) => now - (latest.get(each) ?? -together) < together,
     );
     if (!settings.get().eventSounds || isSaid) return;
-    if (crowds.some(({ kind, isCrowded }) => kind.test(key) && isCrowded(now))) return;
+    const [kind] = /^user\.(joined|left|poked)/.exec(key) ?? [];
+    if (kind && isTooMuch(`${kind} ${source}`)) return;
     latest.set(key, now);
     playSound(pack.id, pack.installed, key, isOwn ? 'now' : 'next').catch((error: unknown) => {
       console.warn(`sound of ${key}:`, errorText(error));

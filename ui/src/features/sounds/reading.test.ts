@@ -32,3 +32,19 @@ test('a message in a channel has a sound unless it is being read, a private one 
   isInFront = false;
   expect(soundOf(active)).toBe('message.received');
 });
+
+test('the sounds of each server are counted on their own, so a busy one does not silence the others', async () => {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true, hidden: false, addEventListener: () => {} });
+  const { serverById, startServers } = await import('../../stores/servers');
+  const { followSoundEvents } = await import('./soundEvents');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c2')?.tree.self.get()).toBeTruthy());
+  const sources = new Set<string | undefined>();
+  followSoundEvents((_, source) => sources.add(source));
+  for (const connectionId of ['c1', 'c2'])
+    backend.emit('connection:on-sound-event', { connectionId, key: 'user.joined' });
+  expect(sources.size).toBe(2);
+});

@@ -6,8 +6,7 @@ import { onLetTalk } from '../../stores/letTalk';
 import { runThrottled } from '../../stores/runThrottled';
 import { recording } from '../../stores/recording';
 import { isRead, type Server, serverById } from '../../stores/servers';
-
-type Play = (key: string) => void;
+import type { Play } from './play';
 
 // The sound for each reason of a disconnect. Reason 3 is a lost connection. The other reasons come from the
 // server.
@@ -23,8 +22,12 @@ const whisperPause = 5_000; // milliseconds without a whisper until the next one
 // Plays a sound for each event. For many events, the backend tells which sound to play. For all others, this
 // function chooses the sound.
 export function followSoundEvents(play: Play): void {
-  onEvent('connection:on-sound-event', ({ key }) => play(key));
-  onEvent('connection:on-poke', () => play('user.poked.self'));
+  onEvent('connection:on-sound-event', ({ key, connectionId }) =>
+    play(key, `${connectionId} ${serverById(connectionId)?.tree.self.get()?.parentId}`),
+  );
+  onEvent('connection:on-poke', ({ connectionId, invokerId, invokerUid }) =>
+    play('user.poked.self', invokerUid || `${connectionId} ${invokerId}`),
+  );
   onEvent('chat:on-message', ({ own, connectionId, channelId }) => {
     const server = serverById(connectionId);
     const isSeen = server && !isPrivate(channelId) && isRead(server, channelId);

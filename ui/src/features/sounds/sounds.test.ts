@@ -100,9 +100,9 @@ test('where people come and go all the time, only the first three are announced 
   vi.useFakeTimers({ toFake: ['performance'] });
   const play = startEventSounds();
   heard.length = 0;
-  const after = (seconds: number, key: string) => {
+  const after = (seconds: number, key: string, source?: string) => {
     vi.advanceTimersByTime(seconds * 1000);
-    play(key);
+    play(key, source);
   };
   for (const key of ['user.joined', 'user.joined.connect', 'user.joined', 'user.joined']) after(5, key);
   after(5, 'user.left');
@@ -111,6 +111,15 @@ test('where people come and go all the time, only the first three are announced 
   after(60, 'user.joined');
   for (let i = 0; i < 5; i++) after(30, 'user.joined');
   expect(heard.slice(4), 'two in a minute are no crowd').toHaveLength(6);
+  for (let i = 0; i < 5; i++) after(5, 'user.joined');
+  heard.length = 0;
+  after(5, 'user.joined');
+  after(5, 'user.joined', 'another channel');
+  for (let i = 0; i < 5; i++) after(5, 'user.poked.self', 'troll');
+  after(5, 'user.poked.self', 'friend');
+  expect(heard, 'channels and people are counted separately').toEqual(
+    ['joined', ...Array.from({ length: 4 }, () => 'poked.self')].map((key) => `de/user.${key}.wav`),
+  );
   vi.useRealTimers();
 });
 
