@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { message, playBackend } from '../../../dev/playedBackend';
+import * as world from '../../../dev/world';
 
 test('a message in a channel has a sound unless it is being read, a private one always', async () => {
   const backend = playBackend();
@@ -47,4 +48,41 @@ test('the sounds of each server are counted on their own, so a busy one does not
   for (const connectionId of ['c1', 'c2'])
     backend.emit('connection:on-sound-event', { connectionId, key: 'user.joined' });
   expect(sources.size).toBe(2);
+});
+
+test('nobody can make the program talk all the time', async () => {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true, hidden: false, addEventListener: () => {} });
+  const { serverById, startServers } = await import('../../stores/servers');
+  const { followSoundEvents } = await import('./soundEvents');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c2')?.tree.self.get()).toBeTruthy());
+  vi.useFakeTimers({ toFake: ['performance', 'setTimeout', 'clearTimeout'] });
+  const played: string[] = [];
+  followSoundEvents((key) => played.push(key));
+  const soundsOf = (seconds: number, act = () => {}) => {
+    played.length = 0;
+    act();
+    vi.advanceTimersByTime(seconds * 1000);
+    return played.join();
+  };
+
+  const record = (isOn: boolean) => () =>
+    backend.emit('connection:on-tree-patched', {
+      connectionId: 'c1',
+      changed: [world.client(2, 2, 'Jonas', isOn ? ['recording'] : [])],
+      removed: [],
+    });
+  expect([true, false, true, false, true].map((isOn) => soundsOf(1, record(isOn)))).toEqual([
+    'recording.active',
+    ...['', '', '', ''],
+  ]);
+  expect(soundsOf(14)).toBe('');
+  expect(soundsOf(2), 'the recording that is still going on').toBe('recording.active');
+  soundsOf(1, record(false));
+  soundsOf(1, record(true));
+  expect(soundsOf(20, record(false))).toBe('');
+  vi.useRealTimers();
 });

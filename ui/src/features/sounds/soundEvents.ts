@@ -94,8 +94,11 @@ function followWhispers(play: Play): void {
   });
 }
 
+const recordingPause = 20_000; // milliseconds between two warnings about recordings on the same server
+
 // Announces when the user starts or stops recording. Also warns them when somebody else records in their
-// channel: when the recording begins, or when the user enters the channel.
+// channel: when the recording begins, or when the user enters the channel. If the last warning was only just
+// before, the next one waits, and comes if somebody still records then.
 function followRecordings(play: Play): void {
   let isOn = recording.get() !== null;
   recording.subscribe(() => {
@@ -103,8 +106,11 @@ function followRecordings(play: Play): void {
     isOn = !isOn;
     play(isOn ? 'recording.started' : 'recording.stopped');
   });
-  // For each server: the id of the user's channel while another person is recording there, otherwise ''.
+  // For each server: the id of the channel in which the user was warned of a recording that is still going on,
+  // otherwise ''.
   const known = new WeakMap<Server, string>();
+  const warnedAt = new WeakMap<Server, number>();
+  const waiting = new WeakSet<Server>();
   const look = ({ connectionId }: { connectionId: string }) =>
     runThrottled(() => {
       const server = serverById(connectionId);
@@ -114,9 +120,17 @@ function followRecordings(play: Play): void {
       const isRecorded = channel?.children.some(
         (id) => id !== self.id && server.tree.client(id)?.flags.includes('recording'),
       );
-      const before = known.get(server);
-      known.set(server, isRecorded ? self.parentId : '');
-      if (isRecorded && before !== self.parentId) play('recording.active');
+      if (!isRecorded) known.set(server, '');
+      if (!isRecorded || known.get(server) === self.parentId || waiting.has(server)) return;
+      const rest = (warnedAt.get(server) ?? -Infinity) + recordingPause - performance.now();
+      if (rest > 0) {
+        waiting.add(server);
+        setTimeout(() => (waiting.delete(server), look({ connectionId })), rest);
+        return;
+      }
+      known.set(server, self.parentId);
+      warnedAt.set(server, performance.now());
+      play('recording.active');
     });
   onEvent('connection:on-tree-changed', look);
   onEvent('connection:on-tree-patched', look);
