@@ -19,6 +19,7 @@ import {
   Bot,
 } from 'lucide-react';
 import type { Activity, ClientFlag, ClientNode, FlatChannel } from '../backend/tree';
+import { isMutedForMe } from '../stores/localAudio';
 import { settings } from '../stores/settings';
 import { useStore } from '../stores/store';
 import { withoutControls, t, type TextKey } from '../texts';
@@ -52,10 +53,7 @@ const trailing: Mark[] = [
 const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.includes(flag));
 
 export const useMutedForMe = (client: ClientNode | null): boolean =>
-  useStore(settings, ({ people }) => {
-    const audio = people[client?.meta.uid ?? ''];
-    return audio?.muted === true || audio?.volume === 0;
-  });
+  useStore(settings, (now) => isMutedForMe(now, client?.meta.uid));
 
 interface ClientLightProps {
   connectionId: string;

@@ -56,6 +56,7 @@ test('nobody can make the program talk all the time', async () => {
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true, hidden: false, addEventListener: () => {} });
   const { serverById, startServers } = await import('../../stores/servers');
+  const { settings } = await import('../../stores/settings');
   const { followSoundEvents } = await import('./soundEvents');
   startServers();
   await vi.waitFor(() => expect(serverById('c2')?.tree.self.get()).toBeTruthy());
@@ -84,5 +85,13 @@ test('nobody can make the program talk all the time', async () => {
   soundsOf(1, record(false));
   soundsOf(1, record(true));
   expect(soundsOf(20, record(false))).toBe('');
+
+  const whisper = (clientId: number) => () =>
+    backend.emit('connection:on-talking-changed', {
+      ...{ connectionId: 'c1', clientId },
+      ...{ talking: true, whispering: true },
+    });
+  settings.change({ people: { 'uid/2=': { volume: 100, muted: true } } });
+  expect([2, 3].map((id) => soundsOf(1, whisper(id)))).toEqual(['', 'whisper.received']);
   vi.useRealTimers();
 });

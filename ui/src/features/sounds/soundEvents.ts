@@ -3,9 +3,11 @@ import type { ConnectionState } from '../../backend/connection';
 import type { VoiceState } from '../../backend/voice';
 import { isPrivate } from '../../stores/chat';
 import { onLetTalk } from '../../stores/letTalk';
+import { isMutedForMe } from '../../stores/localAudio';
 import { runThrottled } from '../../stores/runThrottled';
 import { recording } from '../../stores/recording';
 import { isRead, type Server, serverById } from '../../stores/servers';
+import { settings } from '../../stores/settings';
 import type { Play } from './play';
 
 // The sound for each reason of a disconnect. Reason 3 is a lost connection. The other reasons come from the
@@ -85,8 +87,8 @@ function followSwitches(play: Play): void {
 function followWhispers(play: Play): void {
   const heard = new Map<string, number>();
   onEvent('connection:on-talking-changed', ({ connectionId, clientId, whispering }) => {
-    const isOwn = serverById(connectionId)?.tree.self.get()?.id === `u-${clientId}`;
-    if (!whispering || isOwn) return;
+    const person = serverById(connectionId)?.tree.client(`u-${clientId}`);
+    if (!whispering || person?.meta.isSelf || isMutedForMe(settings.get(), person?.meta.uid)) return;
     const who = `${connectionId} ${clientId}`;
     const now = performance.now();
     if (now - (heard.get(who) ?? -whisperPause) >= whisperPause) play('whisper.received');
