@@ -1,21 +1,23 @@
 import { announce } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
+import { watchCrowds } from '../../stores/watchCrowds';
 import { namesText, t } from '../../texts';
 
 // Announces to screen readers who enters or leaves the user's channel. Other users see this in the channel
-// tree.
+// tree. Where people come and go all the time, only the first ones are announced.
 export function announceVisitors(): void {
+  const isTooMuch = watchCrowds();
   let leave = () => {};
   const follow = () => {
     leave();
     const server = connections.get().active;
-    leave = server ? announceVisitorsOn(server) : () => {};
+    leave = server ? announceVisitorsOn(server, isTooMuch) : () => {};
   };
   connections.subscribe(follow);
   follow();
 }
 
-function announceVisitorsOn({ tree }: Server): () => void {
+function announceVisitorsOn({ id, tree }: Server, isTooMuch: (kind: string) => boolean): () => void {
   const look = () => {
     const channel = tree.self.get()?.parentId ?? '';
     const others = tree.clientsBelow(channel).filter(({ meta }) => !meta.isSelf);
@@ -29,9 +31,11 @@ function announceVisitorsOn({ tree }: Server): () => void {
     if (last.channel !== before.channel) return;
     const missing = (from: Map<string, string>, others: Map<string, string>) =>
       [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);
-    const come = missing(last.names, before.names);
-    const gone = missing(before.names, last.names);
-    if (come.length > 0) announce(t('company.come', { names: namesText(come) }));
-    if (gone.length > 0) announce(t('company.gone', { names: namesText(gone) }));
+    const tell = (key: 'company.come' | 'company.gone', names: string[]) => {
+      if (names.length > 0 && !isTooMuch(`${key} ${id} ${last.channel}`))
+        announce(t(key, { names: namesText(names) }));
+    };
+    tell('company.come', missing(last.names, before.names));
+    tell('company.gone', missing(before.names, last.names));
   });
 }
