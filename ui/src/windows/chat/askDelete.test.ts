@@ -21,8 +21,18 @@ test('a deleted message takes its own pictures along, and those of nobody else',
     text: pictures.map((place) => `[img]${place}[/img]`).join(''),
     connectionId: 'c1',
   });
-  const deleted = message(1, '1/chat-images/mine', '1/chat-images/theirs', '2/chat-images/elsewhere');
-  for (const each of [deleted, message(2, '1/chat-images/theirs')]) server.chat.addMessage(each, true);
+  const now = 1_800_000_000_000;
+  const [mine, theirs, elsewhere] = ['a', 'b', 'c'].map((end) => `img-${now - 5_000}-${end}.png`);
+  const deleted = message(
+    now,
+    `1/chat-images/${mine}`,
+    `1/chat-images/${theirs}`,
+    `2/chat-images/${elsewhere}`,
+    `1/chat-images/img-${now - 86_400_000}-d.png`, // its message is no longer on the page
+    '1/chat-images/folder',
+  );
+  for (const each of [deleted, message(now + 1, `1/chat-images/${theirs}`)])
+    server.chat.addMessage(each, true);
   const removed: unknown[] = [];
   backend.answers['chat:delete-channel-message'] = () => null;
   backend.answers['connection:delete-channel-file'] = ({ channelId, path, name }) => {
@@ -33,5 +43,5 @@ test('a deleted message takes its own pictures along, and those of nobody else',
   await dialogs.get().at(-1)!.buttons.at(-1)!.run!('');
   await vi.waitFor(() => expect(notices.get()).toHaveLength(1));
   expect(notices.get()[0]!.text).toContain('deleteMessage.pictureStays');
-  expect(removed).toEqual([['ch-1', '/chat-images', 'mine']]);
+  expect(removed).toEqual([['ch-1', '/chat-images', mine]]);
 });

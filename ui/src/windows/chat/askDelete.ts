@@ -30,16 +30,22 @@ export function askDeleteMessage(server: Server, message: ChatMessage): void {
   });
 }
 
-// The pictures of a deleted message that lie among the files of its channel. Pictures that other messages show
-// are left out: anybody can write a message that names the picture of somebody else.
-function unusedPictures(server: Server, { channelId, text }: ChatMessage): StoredPicture[] {
+const longestUpload = 600_000; // milliseconds
+
+// The pictures that were uploaded for a deleted message and are no longer used. Anybody can write a message that
+// names the picture of somebody else. So pictures stay if other messages show them, and also if they are older
+// than the message, because the message to which they belong may no longer be on the page. The name of each
+// picture begins with the time of its upload.
+function unusedPictures(server: Server, { channelId, text, timestamp }: ChatMessage): StoredPicture[] {
   const lines = server.chat.state.get().conversations[channelId]?.lines ?? [];
   const used = lines.flatMap((line) =>
     line.kind === 'message' ? takePictures(line.message.text).pictures.map(({ name }) => name) : [],
   );
-  return takePictures(text).pictures.filter(
-    ({ cid, name }) => `ch-${cid}` === channelId && !used.includes(name),
-  );
+  const isOwn = (name: string) => {
+    const uploadedAt = Number(/^img-(\d+)-[\da-f]+\.[a-z]+$/.exec(name)?.[1]);
+    return Math.abs(timestamp - uploadedAt) < longestUpload && !used.includes(name);
+  };
+  return takePictures(text).pictures.filter(({ cid, name }) => `ch-${cid}` === channelId && isOwn(name));
 }
 
 // Asks for the channel's password if the server wants it. The user may have entered it elsewhere.
