@@ -9,7 +9,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { NoServer, useServer, useServerName } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
-import { confirmLeave, setMembers, type Share, shareOf } from './assign';
+import { setMembers, type Share, shareOf } from './assign';
 import type { Group } from '../../backend/permissions';
 import { GroupIcon } from './GroupIcon';
 import { withUniqueNames, useGroups } from './groups';
@@ -72,7 +72,6 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
         : t('serverGroups.title');
 
   const set = async (group: Group, isMember: boolean) => {
-    if (!isMember && people.some(({ meta }) => meta.isSelf) && !(await confirmLeave(group))) return;
     const before = wanted.get(group.id);
     setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
     declined.current = 0;

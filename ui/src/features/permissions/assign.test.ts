@@ -29,7 +29,7 @@ test('there is a single question before several people join a group that can cha
     nameMode: 0,
   });
   const people = [
-    world.client(1, 1, 'Ana', [], { serverGroups: ['6'] }),
+    world.client(4, 1, 'Ana', [], { serverGroups: ['6'] }),
     world.client(2, 1, 'Bo'),
     world.client(3, 1, 'Troll'),
   ];
@@ -52,4 +52,12 @@ test('there is a single question before several people join a group that can cha
   await setMembers(server, people, group('hidden'), true);
   await setMembers(server, people, group('admins'), false);
   expect([dialogs.get().length, added()]).toEqual([2, 8]);
+
+  // Before the user leaves a group themselves there is a question, also if they do so with another login.
+  const laptop = world.client(5, 1, 'Mira', [], { uid: server.tree.self.get()!.meta.uid });
+  expect(await setMembers(server, [laptop], group('admins'), false), 'no member').toBe(true);
+  const stays = setMembers(server, [...people, laptop], group('admins'), false, 'all');
+  await vi.waitFor(() => expect(dialogs.get()).toHaveLength(3));
+  dialogs.get()[2]!.buttons[0]!.run!('');
+  expect(await stays).toBe(false);
 });

@@ -50,7 +50,11 @@ export const setMembers = (
       const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
       return isNow !== isMember;
     });
-    if (isMember && !(await confirmJoin(server, others.map(nameOf), group))) return false;
+    const own = server.tree.self.get()?.meta.uid;
+    const isConfirmed = isMember
+      ? await confirmJoin(server, others.map(nameOf), group)
+      : !others.some(({ meta }) => meta.uid && meta.uid === own) || (await confirmLeave(group));
+    if (!isConfirmed) return false;
     const setAll = oneByOne(others, nameOf, async (person) =>
       request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
         ...onServer(server),
