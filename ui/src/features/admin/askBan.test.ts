@@ -11,8 +11,8 @@ test('banned people do not stay on the server', async () => {
   vi.stubGlobal('window', { kq: backend.door, addEventListener() {} });
   vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
   vi.stubGlobal('BroadcastChannel', class {});
-  const { addBan, banKnown } = await import('./askBan');
-  const { dialogs } = await import('../../stores/dialogs');
+  const { addBan, askBan, banKnown } = await import('./askBan');
+  const { dialogs, notices } = await import('../../stores/dialogs');
   const { serverById, startServers } = await import('../../stores/servers');
   startServers();
   await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
@@ -45,6 +45,16 @@ test('banned people do not stay on the server', async () => {
   banKnown(server, 'gone=', 'Gone');
   expect(await asked('')).toEqual([['connection:add-ban', undefined]]);
 
+  // Somebody who has reconnected while a menu was open is banned where they are now. But if the old login is the
+  // user's own, the present one must not be hit.
+  for (const [uid, hit] of [
+    ['other=', 4],
+    ['me=', 9],
+  ] as const) {
+    askBan(server, [world.client(9, 1, 'Gone', [], { uid })]);
+    expect(await asked('')).toEqual([['connection:ban-client', hit]]);
+  }
+
   // After a ban rule was added, the user can also kick the people online whom it matches by name or identity.
   // The user's own login is never kicked.
   backend.answers['connection:test-ban-pattern'] = () => ({ verdict: 'usable', clientIds: [1, 4] });
@@ -54,12 +64,19 @@ test('banned people do not stay on the server', async () => {
 
   // If the ban already exists, the user is still asked whether to kick people. An earlier request may have
   // created the ban, although its answer was lost.
-  backend.answers['connection:add-ban'] = () => {
-    throw Object.assign(new Error(), { words: '', kind: 'exists' });
+  const refuse = (kind: string) => () => {
+    throw Object.assign(new Error(), { words: '', kind });
   };
+  backend.answers['connection:add-ban'] = refuse('exists');
   await addBan(server, { uid: 'other=' });
   expect(await asked('')).toEqual([['connection:kick-client', 4]]);
   await expect(addBan(server, { uid: 'gone=' })).rejects.toMatchObject({ kind: 'exists' });
+
+  // Another moderator was quicker: the person is banned, so this is no failure.
+  backend.answers['connection:ban-client'] = refuse('somebody-else');
+  askBan(server, [people[3]!]);
+  await asked('');
+  expect(notices.get()).toMatchObject([{ isFailure: false }]);
   backend.answers['connection:add-ban'] = () => null;
 
   const before = dialogs.get().length;

@@ -51,7 +51,9 @@ export function askBan(server: Server, people: ClientNode[]): void {
   });
   quietly(looking);
   const results: [string, BanResult][] = [];
-  const before = currentLogins(server);
+  // If somebody has reconnected, the ban hits their new login. But a person with the user's own identity may
+  // only be the user's old login, so the ban must not hit the present one.
+  const before = isOwn ? currentLogins(server) : new Set<string>();
   const ban = oneByOne(
     people,
     ({ meta }) => meta.nickname,
@@ -111,7 +113,14 @@ async function banPerson(server: Server, who: PersonRef, wish: Wish): Promise<Ba
   } catch (error) {
     if (errorKind(error) !== 'somebody-else' || !uid || !wish.banUid) throw error;
     const { durationSeconds, reason } = wish;
-    await request('connection:add-ban', { ...onServer(server), uid, durationSeconds, reason });
+    try {
+      await request('connection:add-ban', { ...onServer(server), uid, durationSeconds, reason });
+    } catch (refused) {
+      // Another moderator was quicker.
+      if (errorKind(refused) !== 'exists') throw refused;
+      showNotice(t('ban.exists'));
+      return { banned: ['uid'], missing: [] };
+    }
     const others = switches.filter(([name, kind]) => wish[name] && kind !== 'uid');
     return { banned: ['uid'], missing: others.map(([, kind]) => kind) };
   }
