@@ -216,9 +216,9 @@ std::optional<Words> LiveWire::missing_permission_words(const Error& refused) co
 Error LiveWire::read_error(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_permission_words(error)) {
-        // Permissions whose name ends with "_power" have a number as their value. The user may have such a
+        // Permissions whose name begins with "i_" have a number as their value. The user may have such a
         // permission, but with too low a number. So the error must not say that the permission is missing.
-        error.key = right->text.ends_with("_power") ? "failure.powerTooLow" : "failure.rightMissing";
+        error.key = right->text.starts_with("i_") ? "failure.powerTooLow" : "failure.rightMissing";
         error.values = {{"permission", *right}};
     }
     return error;

@@ -713,13 +713,13 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_FALSE(request(tab, "clientkick", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("forbidden")));
     EXPECT_EQ(events_named("connection:on-sound-event").size(), 1);
-    connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
+    connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_ban_max_bantime" : ""; };
     auto refused = request(tab, "clientpoke", {{"clid", "1"}});
     ASSERT_FALSE(refused);
     EXPECT_EQ(json_text(words_json(refused.error())),
               R"({"key":"failure.powerTooLow","values":{"permission":)"
-              R"({"key":"permission.i_client_poke_power","values":{}}}})");
-    EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_poke_power")));
+              R"({"key":"permission.i_client_ban_max_bantime","values":{}}}})");
+    EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_ban_max_bantime")));
     auto lines = log_lines().size();
     EXPECT_EQ(request(tab, "nonsense"), std::unexpected(Error{"command not found", 256}));
     EXPECT_EQ(log_lines().size(), lines);

@@ -84,3 +84,29 @@ test('banned people do not stay on the server', async () => {
   await addBan(server, { name: 'nobody' });
   expect(dialogs.get()).toHaveLength(before);
 });
+
+test.each([
+  [3_600, 3_600],
+  [172_800, 86_400],
+  [0, 86_400],
+  [-1, 86_400],
+])('with %i seconds as the longest ban, the question proposes %i', async (longest, proposed) => {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener() {} });
+  const name = 'i_client_ban_max_bantime';
+  backend.answers['permissions:get-own'] = () => ({ known: true, values: { [name]: longest } });
+  backend.answers['permissions:get-catalog'] = () =>
+    ({ permissions: [{ name, id: 1 }], groups: [] }) as never;
+  backend.answers['connection:get-client-connection-info'] = () => null;
+  const { askBan } = await import('./askBan');
+  const { dialogs } = await import('../../stores/dialogs');
+  const { catalogOf } = await import('../../stores/rights');
+  const { serverById, startServers } = await import('../../stores/servers');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded && catalogOf('c1')).toBeTruthy());
+  askBan(serverById('c1')!, [world.client(2, 1, 'Troll')]);
+  await dialogs.get()[0]!.buttons[1]!.run!('');
+  const banned = backend.calls.find(({ channel }) => channel === 'connection:ban-client');
+  expect(banned?.payload).toMatchObject({ durationSeconds: proposed });
+});

@@ -7,6 +7,7 @@ import type { PersonRef } from '../../backend/connection';
 import type { ClientNode } from '../../backend/tree';
 import { Field } from '../../components/Fields';
 import { openDialog, showNotice } from '../../stores/dialogs';
+import { powerOf } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
@@ -27,6 +28,12 @@ const firstWish = {
 };
 type Wish = typeof firstWish;
 
+// The proposed duration of a ban: a day, or the longest one that the user may choose. 0 = there is no limit.
+function usualDuration(server: Server): number {
+  const longest = powerOf(server.id, 'i_client_ban_max_bantime');
+  return longest > 0 ? Math.min(longest, firstWish.durationSeconds) : firstWish.durationSeconds;
+}
+
 // Milliseconds. A ban waits at most this long for people's addresses, because it may be urgent.
 const patience = 2000;
 
@@ -43,7 +50,12 @@ export function askBan(server: Server, people: ClientNode[]): void {
   // Whether one of the people to ban is the user's own old login. The server may still list it after a lost
   // connection.
   const isOwn = people.some(({ meta }) => self && meta.uid === self);
-  const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
+  const wish = new Store({
+    ...firstWish,
+    banUid: !isOwn,
+    banHwid: twins.length === 0,
+    durationSeconds: usualDuration(server),
+  });
   const neighbours = new Store<string[]>([]); // people to ban who have the user's own IP address
   const looking = findOwnAddress(server, people, ({ meta }) => {
     neighbours.set([...neighbours.get(), meta.nickname]);
@@ -257,7 +269,10 @@ interface BanRule {
 // Opens the form for a ban rule. A rule can also match people who have never been on the server.
 export function askBanRule(server: Server, { title, action, bans, save }: BanRule): void {
   const [first = {}] = bans;
-  const wish = new Store<BanForm>({ ...first, durationSeconds: first.durationSeconds ?? 86_400 });
+  const wish = new Store<BanForm>({
+    ...first,
+    durationSeconds: first.durationSeconds ?? usualDuration(server),
+  });
   openDialog({
     title,
     content: <BanRuleFields server={server} wish={wish} hasRule={bans.length === 1} />,
