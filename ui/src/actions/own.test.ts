@@ -17,7 +17,7 @@ test('a menu that stays open gives nobody the right to talk on the next server i
   expect(backend.calls.map(({ channel }) => channel)).not.toContain('connection:set-client-talker');
 });
 
-test('Enter sets a user whom another server hears away on all servers, and any window can end that', async () => {
+test('Enter sets a user whom another server hears away on all servers, and they come back on all at once', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true, documentElement: {} });
@@ -32,12 +32,15 @@ test('Enter sets a user whom another server hears away on all servers, and any w
   }
   const tree = await openWindow();
   const { own, connections, server } = await openWindow();
+  const { t } = await import('../texts');
   const { dialogs } = await import('../stores/dialogs');
   const { voice } = await import('../stores/voice');
+  const lines = () =>
+    own.ownEntries(server).flatMap((entry) => (typeof entry === 'object' ? [entry.label] : []));
   const tabsAway = () => connections.get().list.filter(({ away }) => away).length;
-  for (const [micElsewhereActive, count] of [
-    [true, 2],
-    [false, 1],
+  for (const [micElsewhereActive, count, way] of [
+    [true, 2, 'away.backEverywhere'],
+    [false, 1, 'away.menu'],
   ] as const) {
     voice.set({ ...world.voiceState, micElsewhereActive });
     own.askAway(server);
@@ -46,6 +49,7 @@ test('Enter sets a user whom another server hears away on all servers, and any w
       .at(-1)!
       .buttons.find(({ kind }) => kind === 'primary')!.run!('');
     await vi.waitFor(() => expect(tabsAway()).toBe(count));
+    expect(lines()).toEqual([t(way), t('commander.menu')]);
     tree.own.comeBack(tree.server);
     await vi.waitFor(() => expect(tabsAway()).toBe(0));
   }

@@ -99,11 +99,14 @@ export function ownEntries(server: Server | null): MenuEntries {
   const away = tabsAway();
   const isAway = away.some(({ id }) => id === server.id);
   const isCommander = self.flags.includes('channel-commander');
+  // Users who have gone away on all servers at once also come back on all at once.
+  const isEverywhere = isAway && away.length > 1 && settings.get().awayEverywhere;
+  const awayHere = isAway
+    ? { label: t('away.menu'), checked: true, run: () => comeBack(server) }
+    : { label: t('away.menu'), run: () => askAway(server) };
   return [
     '-',
-    isAway
-      ? { label: t('away.menu'), checked: true, run: () => comeBack(server) }
-      : { label: t('away.menu'), run: () => askAway(server) },
+    ...(isEverywhere ? [] : [awayHere]),
     ...(away.length > 1 || (away.length === 1 && !isAway)
       ? [{ label: t('away.backEverywhere'), run: () => comeBack(server, true) }]
       : []),

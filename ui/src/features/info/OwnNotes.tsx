@@ -1,6 +1,7 @@
 import type { Server } from '../../stores/servers';
 import { connections } from '../../stores/servers';
 import { useMay } from '../../stores/rights';
+import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { comeBack, talkEntries } from '../../actions/own';
@@ -12,6 +13,8 @@ export function OwnNotes({ server }: { server: Server }) {
   const isAwayElsewhere = useStore(connections, ({ list }) =>
     list.some(({ id, away }) => away && id !== server.id),
   );
+  // Users who have gone away on all servers at once also come back on all at once.
+  const isEverywhere = useStore(settings, ({ awayEverywhere }) => awayEverywhere) && isAwayElsewhere;
   const self = useStore(server.tree.self);
   useMay(server.id);
   const hasAsked = self?.flags.includes('talk-request');
@@ -20,9 +23,11 @@ export function OwnNotes({ server }: { server: Server }) {
       {isAway && (
         <p>
           {t('away.note')}{' '}
-          <button className="link-btn" onClick={() => comeBack(server)}>
-            {t('away.back')}
-          </button>
+          {!isEverywhere && (
+            <button className="link-btn" onClick={() => comeBack(server)}>
+              {t('away.back')}
+            </button>
+          )}
           {isAwayElsewhere && (
             <button className="link-btn" onClick={() => comeBack(server, true)}>
               {t('away.backEverywhere')}
