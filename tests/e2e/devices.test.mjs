@@ -61,7 +61,7 @@ test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_S
   assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
   await soundFrom('speaker');
   const folder = process.env.PULSE_SERVER.replace(/^unix:|\/pulse\/native$/g, '');
-  const processes = execFileSync('pgrep', ['-x', 'pipewire-pulse'], { encoding: 'utf8' }).trim().split('\n');
+  const processes = execFileSync('pgrep', ['-U', String(process.getuid()), '-x', 'pipewire-pulse'], { encoding: 'utf8' }).trim().split('\n');
   const ours = processes.find((id) => readFileSync(`/proc/${id}/environ`, 'utf8').includes(`XDG_RUNTIME_DIR=${folder}\0`));
   for (let time = 0; time < 3; ++time) {
     execFileSync('python3', [fileURLToPath(new URL('hold-thread.py', import.meta.url)), ours, '3.5']);

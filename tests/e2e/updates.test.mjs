@@ -122,7 +122,7 @@ test('a faulty update is reported, nothing of it runs, and the program stays', a
     mode: 0o755,
   });
   mkdirSync(join(bin, 'libexec/talvori-kq'), { recursive: true });
-  writeFileSync(join(bin, 'libexec/talvori-kq/install-update'), '');
+  symlinkSync('/bin/true', join(bin, 'libexec/talvori-kq/install-update')); // has to belong to root
   const { service, program, updateFolders, ran } = await startWithUpdates(t, {
     APPIMAGE: join(bin, 'bin/talvori-kq'),
     PATH: `${bin}:${process.env.PATH}`,
@@ -184,7 +184,7 @@ test('an update asks about an unsent message, and a user who stays reads how the
   mkdirSync(join(bin, 'bin'));
   mkdirSync(join(bin, 'libexec/talvori-kq'), { recursive: true });
   const script = (name, text) => writeFileSync(join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
-  script('libexec/talvori-kq/install-update', '');
+  symlinkSync('/bin/true', join(bin, 'libexec/talvori-kq/install-update')); // has to belong to root
   script('bin/talvori-kq', `exec ${buildFolder}talvori-kq "$@"`);
   // Shortens the helper script's timeout of 90 s. While there is room, the question stays until the test has answered.
   script('timeout', `while [ -e ${bin}/room ]; do sleep 0.1; done; shift; exec /usr/bin/timeout 1 "$@"`);

@@ -149,6 +149,8 @@ TEST_F(PluginInstallationTest, InstalledFilesAreWritableWhateverRightsTheyHad) {
     fs::remove(plugins / "demo/manifest.json");
     ASSERT_TRUE(install(archive("2")));
     EXPECT_EQ(file("demo/storage.json"), "own");
+    for (auto& place : {source, sounds})
+        fs::permissions(place, fs::perms::owner_all);  // so they can be deleted
 }
 
 TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
