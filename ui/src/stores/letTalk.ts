@@ -11,6 +11,14 @@ const settling = 2_000;
 const asked = new WeakMap<Server, number>(); // when the user last asked for the right to talk, by server
 export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());
 
+// Whether everybody in the user's channel on this server hears their microphone, without any key.
+export function isHeardOn({ id, tree }: Server): boolean {
+  const state = voice.get();
+  if (state?.microphoneConnectionId !== id || state.pushToTalk || !tree.self.get()?.meta.canTalk)
+    return false;
+  return !state.whisperLists.some(({ connectionId }) => connectionId === id);
+}
+
 // Calls `tell` when somebody gives the user the right to talk while their microphone is on. The user may not
 // expect that others suddenly hear their room. There is no call if the user has just asked for the right.
 export function onLetTalk(tell: () => void): void {
@@ -38,9 +46,6 @@ function followTalkPower(server: Server, tell: () => void): void {
     if (!hasAsked(was) && hasAsked(now)) noteTalkWanted(server);
     if (was?.parentId !== now?.parentId) movedAt = Date.now();
     if (!was || !now?.meta.canTalk || was.meta.canTalk || Date.now() - movedAt < settling) return;
-    const state = voice.get();
-    if (state?.microphoneConnectionId !== server.id || state.pushToTalk) return;
-    const isForSome = state.whisperLists.some(({ connectionId }) => connectionId === server.id);
-    if (!isForSome && Date.now() - (asked.get(server) ?? -Infinity) > answered) tell();
+    if (isHeardOn(server) && Date.now() - (asked.get(server) ?? -Infinity) > answered) tell();
   });
 }

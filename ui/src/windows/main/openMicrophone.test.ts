@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
+import * as world from '../../../dev/world';
 
 const addEventListener = () => {};
 
@@ -129,4 +130,49 @@ test('users who have forgotten their open microphone are notified when others he
   expect(notices.get()).toMatchObject([{ action: { label: 'Unmute microphone' } }]);
   hear({ muted: false });
   expect(notices.get()).toEqual([]);
+});
+
+test('users whom somebody moves to where others hear them are notified, also outside of the window', async () => {
+  const { backend, shown, focus } = playDesktop(false);
+  await (await import('../../texts')).loadLanguage('en');
+  const { serverById, startServers } = await import('../../stores/servers');
+  startServers();
+  (await import('../../stores/voice')).startVoice();
+  (await import('./ownPlace')).watchOwnPlaces();
+  const { voice } = await import('../../stores/voice');
+  const pass = () => vi.advanceTimersByTimeAsync(10_000);
+  await pass();
+  const { tree } = serverById('c1')!;
+  const enter = (cid: number, canTalk: boolean) =>
+    tree.patch({ changed: [world.client(1, cid, 'Mira', ['self'], { canTalk })], removed: [] });
+  const hear = (part: object) =>
+    backend.emit('voice:on-state-changed', {
+      ...voice.get()!,
+      ...{ microphoneConnectionId: 'c1', pushToTalk: false },
+      ...part,
+    });
+  const inSpiele = ['Microphone open: Harbour Lights: You are now in Spiele.'];
+  for (const [name, couldTalk, state, told] of [
+    ['could not talk before', false, {}, inSpiele],
+    ['could talk before', true, {}, []],
+    ['push-to-talk', false, { pushToTalk: true }, []],
+    ['heard on another server', false, { microphoneConnectionId: 'c2' }, []],
+  ] as const) {
+    hear(state);
+    enter(7, couldTalk);
+    await pass();
+    focus();
+    await pass();
+    enter(4, true);
+    await pass();
+    expect(shown, name).toEqual(told);
+    focus();
+    await pass();
+  }
+
+  // The user's channel has gone while the connection was lost.
+  hear({});
+  backend.emit('connection:on-place-lost', { connectionId: 'c1' });
+  await pass();
+  expect(shown).toEqual(inSpiele);
 });

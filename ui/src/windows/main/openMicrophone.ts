@@ -1,8 +1,8 @@
 import { clickSoundKey } from '../../actions/hotkeys';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { dismissNotice, run, showNotice } from '../../stores/dialogs';
-import { onLetTalk } from '../../stores/letTalk';
-import { connections, tabName } from '../../stores/servers';
+import { isHeardOn, onLetTalk } from '../../stores/letTalk';
+import { connections, type Server, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
@@ -16,12 +16,12 @@ const whoHears = () => connections.get().list.find(({ id }) => id === voice.get(
 
 // Shows a notification that the microphone is on and others can hear the user. It appears even if the window
 // has the focus, because the user may not be looking at it.
-async function tell(): Promise<Notification | null> {
+async function tell(text?: string): Promise<Notification | null> {
   const server = whoHears();
   if (!server) return null;
   send('app:flash-frame');
   await Notification.requestPermission();
-  const body = t('voice.elsewhereNamed', { server: tabName(server) });
+  const body = text ?? t('voice.elsewhereNamed', { server: tabName(server) });
   const notice = new Notification(t('voice.status.open'), { body });
   notice.onclick = () => run(request('app:focus-main-window'));
   return notice;
@@ -32,11 +32,20 @@ async function tell(): Promise<Notification | null> {
 // back.
 const pause = 60_000;
 let toldAt = -Infinity;
-async function tellOfLeave(): Promise<void> {
+async function tellOfLeave(text?: string): Promise<void> {
   if (Date.now() - toldAt < pause) return;
   toldAt = Date.now();
   window.addEventListener('focus', () => (toldAt = -Infinity), { once: true });
-  await tellUntilSeen();
+  await tellUntilSeen(text);
+}
+
+// Tells users that other people hear them now, because they are in another channel than they think. `read`
+// returns the text that the window shows about this, if it is still there after a moment.
+export function tellOfPlace(server: Server, read: () => string | undefined): void {
+  setTimeout(() => {
+    const text = read();
+    if (text && isHeardOn(server)) quietly(tellOfLeave(text));
+  }, patience);
 }
 
 // Resolves when the window gets the focus. It is not enough that the window is visible: it may be behind
@@ -44,9 +53,9 @@ async function tellOfLeave(): Promise<void> {
 const untilSeen = () =>
   new Promise<void>((resolve) => window.addEventListener('focus', () => resolve(), { once: true }));
 
-async function tellUntilSeen(): Promise<void> {
+async function tellUntilSeen(text?: string): Promise<void> {
   const seen = untilSeen();
-  const notice = await tell();
+  const notice = await tell(text);
   void seen.then(() => notice?.close());
 }
 

@@ -6,10 +6,11 @@ import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
 import { channelsByPath } from '../../features/invite/link';
 import { trackWaiting } from '../../stores/asked';
-import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
+import { announce, dismissNotice, notices, showNotice } from '../../stores/dialogs';
 import { runThrottled } from '../../stores/runThrottled';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
+import { tellOfPlace } from './openMicrophone';
 
 // For each server: a function to call after a login, as soon as the channel tree shows which channel the user
 // is in. It is called once and then removed.
@@ -50,7 +51,10 @@ export function watchOwnPlaces(): void {
     arrived(connectionId, (server) => goToChannel(server, channel, followed.get(server))),
   );
   onEvent('connection:on-place-lost', ({ connectionId }) =>
-    arrived(connectionId, (server) => tell(server, [nowIn(server), ...along(server)], false, true)),
+    arrived(connectionId, (server) => {
+      tell(server, [nowIn(server), ...along(server)], false, true);
+      tellOfPlace(server, () => toldOf(server));
+    }),
   );
 }
 
@@ -61,17 +65,20 @@ function arrive(server: Server | undefined): void {
   act(server);
 }
 
+const toldOf = (server: Server) => notices.get().find(({ key }) => key === told.get(server))?.text;
+
 function forget(server: Server): void {
   dismissNotice(told.get(server) ?? 0);
   told.delete(server);
 }
 
 function followPlace(server: Server): void {
-  let channel = server.tree.self.get()?.parentId;
+  let self = server.tree.self.get();
   const look = () => {
-    const before = channel;
-    channel = server.tree.self.get()?.parentId;
-    if (channel === before) return;
+    const before = self;
+    self = server.tree.self.get();
+    const channel = self?.parentId;
+    if (channel === before?.parentId) return;
     const { moved, joining } = server;
     server.moved = '';
     if (!channel) return;
@@ -85,6 +92,7 @@ function followPlace(server: Server): void {
     // the people there can now see the user's screen or camera, there is a notice for everybody.
     if (isChosen && !(before && shown.length > 0)) announce(named(server, nowIn(server)));
     else tell(server, [(!isChosen && plainText(parseMarkup(moved))) || nowIn(server), ...shown]);
+    if (!isChosen && !before.meta.canTalk) tellOfPlace(server, () => toldOf(server));
   };
   server.tree.self.subscribe(() => {
     look();
