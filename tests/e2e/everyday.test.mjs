@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { hum } from './hum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, shows, write } from './reading.mjs';
+import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('from the first start to goodbye', async (t) => {
@@ -211,4 +211,25 @@ test('ways onto a server, and back', async (t) => {
     page = await (await startProgram(t, { ...english, home: first.home })).page('main');
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
+});
+
+test('a password that is typed before its dialog opens goes into no message', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const config = join(folder, 'server.json');
+  writeFileSync(config, JSON.stringify({ channels: [{ name: 'Lobby' }, { name: 'Vault', password: 'sesame' }] }));
+  const server = await startServer(t, config);
+  const page = await (await startProgram(t, english)).page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await write(page, 'Message to Lobby', 'half a ');
+  server.child.kill('SIGSTOP'); // a slow line
+  await page.locator(row('Vault')).click({ count: 2 });
+  await page.keyboard.type('sesame');
+  await page.keyboard.press('Enter');
+  server.child.kill('SIGCONT');
+  await page.waitForSelector('.dialog input:focus');
+  assert.equal(await page.$eval('.chat-input-row textarea', ({ value }) => value), 'half a ');
+  await page.keyboard.type('sesame');
+  await page.keyboard.press('Enter');
+  await shows(page, '.voice-dock', 'Mira · Vault');
 });

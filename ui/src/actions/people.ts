@@ -188,6 +188,14 @@ export function askKick(
 // has answered.
 const entering = new WeakMap<Server, string>();
 
+// Whether the user is about to enter a channel that has a password. They may already be typing it, although the
+// dialog for it only opens when the server has answered.
+export function isEnteringWithPassword(): boolean {
+  const { active } = connections.get();
+  const channel = active && active.tree.channel(entering.get(active) ?? '');
+  return channel?.flags.includes('password') ?? false;
+}
+
 // Moves people to a channel. If this fails, calls `failed` with the error. Without `failed`, the user sees a
 // message.
 // If the channel has a password, a dialog may ask for it. `isAwaited` tells whether the user is still waiting
@@ -219,6 +227,8 @@ export function moveClients(
       if (client.meta.isSelf) {
         expect(channelId);
         entering.set(server, channelId);
+        // If the user was writing a message, the password must not go into it.
+        if (isEnteringWithPassword()) document.querySelector<HTMLElement>('[data-unsent]:focus')?.blur();
       }
       try {
         await (elsewhere.length === 1 && client.meta.isSelf
