@@ -56,6 +56,26 @@ test('from the first start to goodbye', async (t) => {
     assert.deepEqual(copied, [['text/plain', 'Mira\n…\nHello Ana\nAna\n…\n<i>Hi</i> there']]);
   });
 
+  await t.test('after a click beside the message, Enter still sends it, and opens no link', async () => {
+    await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text: 'https://example.org' });
+    await page.waitForSelector('.chat-lines a');
+    for (const place of ['.chat-lines .message-text', '.voice-dock']) {
+      await write(page, 'Message to Lobby', place);
+      await page.click(place);
+      await page.waitForSelector('.chat-input-row textarea:not(:focus)');
+      await page.keyboard.press('Enter');
+      await until('the message', () => hers.evaluate((text) => window.heard.includes(text), place));
+    }
+    // With Tab the user chooses a place for the next Enter.
+    await write(page, 'Message to Lobby', 'not yet');
+    await page.click('.chat-lines .message-text');
+    await page.keyboard.press('Tab');
+    await page.focus('.chat-lines');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('.chat-lines a:focus');
+    await page.locator('.chat-input-row textarea').fill('');
+  });
+
   await t.test('muting is shown to the user and to others, and typing goes on', async () => {
     await write(page, 'Message to Lobby', 'one');
     await press(page, 'Mute microphone everywhere');

@@ -23,6 +23,34 @@ const isForOthers = (): boolean =>
   isEnteringWithPassword() ||
   document.querySelector('.modal, .menu-popover') !== null;
 
+const controls = 'button, a, input, select, textarea, label, summary, [tabindex]';
+const isInChat = (element: Element): boolean => element.closest('.chat-lines') !== null;
+
+// Whether the user's last click was in the conversation, or on something that cannot have the focus. If they
+// have begun a message, they then mean it with Enter, and not a link or button in the conversation.
+let hasClickedBeside = false;
+
+function watchClicks(): void {
+  const click = ({ target }: Event) => {
+    hasClickedBeside = isInChat(target as Element) || !(target as Element).closest(controls);
+  };
+  const forget = () => void (hasClickedBeside = false);
+  window.addEventListener('pointerdown', click, true);
+  window.addEventListener('blur', forget);
+  dialogs.subscribe(forget);
+}
+
+// Sends the message that the user has begun. Returns false if Enter is meant for something else.
+function sendMessage({ key, shiftKey, target }: KeyboardEvent): boolean {
+  if (key !== 'Enter' || shiftKey || !hasClickedBeside || usesTab() || isForOthers()) return false;
+  const row = document.querySelector('.chat-input-row');
+  const begun = row?.querySelector<HTMLElement>('[data-unsent]');
+  if (!begun || !(target === document.body || isInChat(target as Element))) return false;
+  begun.focus();
+  row!.querySelector<HTMLElement>(':scope > button:last-child')!.click();
+  return true;
+}
+
 // In the main window, users can type a message without a click on the message field. It gets the focus before
 // the browser inserts the letter.
 export function startLetters(): void {
@@ -30,7 +58,7 @@ export function startLetters(): void {
     if (event.defaultPrevented || !event.isTrusted || isTextField(event.target as Element)) return;
     if (hotkeyOf(bindingsOf(event))) return;
     const isStray = areLettersStray();
-    if (isStrayPress(event) && !usesTab()) {
+    if ((isStrayPress(event) && !usesTab()) || sendMessage(event)) {
       event.preventDefault();
       event.stopPropagation();
     }
@@ -42,4 +70,5 @@ export function startLetters(): void {
   };
   window.addEventListener('keydown', keydown, true);
   watchStrayLetters();
+  watchClicks();
 }
