@@ -28,7 +28,11 @@ std::int64_t big_number_in(std::string_view bytes, std::size_t at, std::size_t l
 }
 
 std::int64_t pixels_of_png(std::string_view png) {
-    auto width = big_number_in(png, 16, 4), height = big_number_in(png, 20, 4);
+    std::size_t at = 8;
+    // The chunk with the size should be the first one, but decoders also accept unknown chunks before it.
+    while (at + 8 <= png.size() && png.substr(at + 4, 4) != "IHDR")
+        at += 12 + std::size_t(big_number_in(png, at, 4));
+    auto width = big_number_in(png, at + 8, 4), height = big_number_in(png, at + 12, 4);
     return std::max(width, height) >> 31 ? 0 : width * height;  // the PNG format allows no larger sides
 }
 

@@ -13,6 +13,11 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
         EXPECT_EQ(pixel_count(bytes), 20'000) << format;
         for (std::size_t length = 0; length < 60; ++length) pixel_count(bytes.substr(0, length));
     }
+    // A PNG with an unknown chunk before the one with its size. Its data look like a small size.
+    auto png = picture_file("PNG", {200, 100});
+    png.insert(8, std::string("\0\0\0\x08xxXx\0\0\0\1\0\0\0\1sum.", 20));
+    EXPECT_EQ(pixel_count(png), 20'000);
+    for (std::size_t length = 0; length < 60; ++length) pixel_count(png.substr(0, length));
     // Builds a photo like those of cameras: a thumbnail and other segments come before the picture's size.
     auto photo = picture_file("JPEG");
     photo.insert(2, "\xFF\xE1" + std::string{0, 40} + std::string(5, 'a') +
