@@ -205,7 +205,8 @@ class Desktop {
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
     // Runs a script in the window's page and returns its result. Returns null if the script fails or returns
-    // nothing, or if the page is not from `origin`. If the page is busy, the result may take long.
+    // nothing, or if the page is not from `origin`. If the page is busy, the result may take long. For our
+    // own pages, the script must be a single expression.
     virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
                                                     std::string origin) = 0;
     // Whether the user would see a flashing button in the taskbar.

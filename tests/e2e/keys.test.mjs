@@ -120,6 +120,7 @@ test('the mute key works exactly once, wherever the focus is', async (t) => {
   await sleep(100); // a second press within 80 ms would count as a held key
   assert.equal(await isMuted(), before);
   await works('right after it was chosen', 'F7');
+  assert.doesNotMatch(program.output, /EvalError/);
 });
 
 test('the space bar talks, and presses nothing meanwhile', async (t) => {

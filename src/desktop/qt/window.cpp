@@ -498,10 +498,13 @@ void Window::run_script(const std::string& script, const std::string& origin,
                         std::function<void(Json)> answer) {
     if (!is_from(url(), origin)) return answer(nullptr);
     if (is_ours(wanted.world)) page_watch->expect_answer();
+    // Our own pages forbid `eval`. Other scripts may be more than an expression, so they need it.
+    const auto value =
+        is_ours(wanted.world) ? "(" + script + ")" : fmt::format("(0, eval)({})", json_text(script));
     auto guarded = fmt::format(
-        "try {{ location.origin === {} ? JSON.stringify((0, eval)({})) : null }} "
+        "try {{ location.origin === {} ? JSON.stringify({}) : null }} "
         "catch (error) {{ console.error(String(error)) }}",
-        json_text(origin), json_text(script));
+        json_text(origin), value);
     page()->runJavaScript(QString::fromStdString(guarded), [answer](const QVariant& result) {
         answer(parse_json(result.toString().toStdString()).value_or(nullptr));
     });
