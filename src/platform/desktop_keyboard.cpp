@@ -10,6 +10,7 @@
 
 #include "base/build_info.h"
 #include "base/log.h"
+#include "platform/desktop_session.h"
 #include "platform/keyboard.h"
 
 namespace kq {
@@ -337,6 +338,7 @@ class DesktopKeyboard : public Keyboard {
     // Returns a new name for a request. The D-Bus path of the portal's answer will end with this name.
     std::string new_request() {
         list_due = never;
+        is_binding = false;
         return request = "kq" + std::to_string(++requests);
     }
 
@@ -402,6 +404,7 @@ class DesktopKeyboard : public Keyboard {
         sd_bus_message_append(message.get(), "o", session.c_str());
         write_shortcuts(message.get(), current.shortcuts);
         sd_bus_message_append(message.get(), "sa{sv}", "", 1, "handle_token", "s", new_request().c_str());
+        is_binding = true;
         send(message);
     }
 
@@ -421,28 +424,40 @@ class DesktopKeyboard : public Keyboard {
         std::uint32_t refusal = 0;
         sd_bus_message_read(message, "u", &refusal);
         const bool is_list = std::exchange(list_due, never) != never;
-        if (refusal && is_list) return bind();
-        if (refusal) return log_info("[hotkeys] no shortcuts: the user or the desktop said no");
-        bool is_new = session.empty();
+        bool is_new = session.empty(), has_list = false;
+        std::string opened;
         std::set<std::string> known;
         read_members(message, [&](std::string_view key, std::string_view type) {
             if (key == "session_handle" && (type == "s" || type == "o")) {
-                session = read_text(message, type);
+                opened = read_text(message, type);
             } else if (key == "shortcuts" && type == "a(sa{sv})") {
                 sd_bus_message_enter_container(message, 'v', "a(sa{sv})");
                 state.keys = read_shortcuts(message, &known);
                 sd_bus_message_exit_container(message);
+                has_list = true;
             } else {
                 return false;
             }
             return true;
         });
+        // GNOME 48 may answer with any number after the user has accepted the shortcuts. But only then it
+        // sends their list.
+        if (refusal && !has_list) return is_list ? bind() : refused();
+        if (!opened.empty()) session = std::move(opened);
         if (is_new && !session.empty() && state.keys.empty()) ask_list();
         // Register the shortcuts only if one of them is missing in the desktop's list. If a shortcut is in
         // the list but has no keys, the user has removed its keys on purpose, and it must stay as it is.
         if (is_list && !std::ranges::all_of(current.shortcuts,
                                             [&](auto& shortcut) { return known.contains(shortcut.id); }))
             bind();
+        report();
+    }
+
+    // On GNOME the user has said no. Other desktops refuse shortcuts only while they restart.
+    void refused() {
+        log_info("[hotkeys] no shortcuts: the user or the desktop said no");
+        if (!is_binding || !is_gnome() || !state.keys.empty()) return;
+        state.is_refused = true;
         report();
     }
 
@@ -495,6 +510,7 @@ class DesktopKeyboard : public Keyboard {
     // answer by this time, the program registers all shortcuts. `never` = the program is not waiting for this
     // answer.
     std::uint64_t list_due = never;
+    bool is_binding = false;  // `request` is `BindShortcuts`, for which GNOME asks the user
     int requests = 0;
     std::vector<Shortcut> offered;  // the shortcuts that the program has last sent to the desktop
     std::set<std::string> lost_services;

@@ -41,6 +41,9 @@ struct DesktopShortcuts {
     // are not in this map.
     std::map<std::string, std::string> keys;
     std::set<std::string> pressed;  // ids of the pressed shortcuts
+    // The desktop has asked the user whether the program may have these shortcuts, and they have said no. The
+    // desktop would ask them again at each start.
+    bool is_refused = false;
 };
 
 // Watches keys and mouse buttons, whichever window has the focus.

@@ -86,6 +86,9 @@ class FakePortal {
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
+    // How GNOME 48 answers after it has asked the user for the shortcuts. Only "Add" sends their list.
+    enum class User { is_not_asked, adds, cancels };
+    std::atomic<User> user = User::is_not_asked;
     // Whether the program has an entry in the desktop's menu. Without it, the portal does not know the
     // program and refuses its requests.
     std::atomic<bool> has_entry = true;
@@ -127,7 +130,8 @@ class FakePortal {
         sd_bus_message_exit_container(message);
         return shortcuts;
     }
-    void answer(sd_bus_message* call, const std::string& token, const Keys& shortcuts) {
+    void answer(sd_bus_message* call, const std::string& token, const Keys& shortcuts,
+                User answers = User::is_not_asked) {
         std::string sender = sd_bus_message_get_sender(call) + 1;
         std::ranges::replace(sender, '.', '_');
         auto request = std::string(object) + "/request/" + sender + "/" + token;
@@ -135,8 +139,14 @@ class FakePortal {
         sd_bus_message* signal = nullptr;
         sd_bus_message_new_signal(bus, &signal, request.c_str(), "org.freedesktop.portal.Request",
                                   "Response");
-        sd_bus_message_append(signal, "u", 0);
+        sd_bus_message_append(signal, "u", answers == User::is_not_asked ? 0 : 2);
         sd_bus_message_open_container(signal, 'a', "{sv}");
+        if (answers == User::cancels) {
+            sd_bus_message_close_container(signal);
+            sd_bus_send(bus, signal, nullptr);
+            sd_bus_message_unref(signal);
+            return;
+        }
         sd_bus_message_append(signal, "{sv}", "session_handle", "s", session.c_str());
         sd_bus_message_open_container(signal, 'e', "sv");
         sd_bus_message_append(signal, "s", "shortcuts");
@@ -167,7 +177,7 @@ class FakePortal {
         EXPECT_EQ(session, portal.session);
         auto shortcuts = read(message);
         sd_bus_message_read(message, "s", &window);
-        portal.answer(message, text_at(message, "handle_token"), shortcuts);
+        portal.answer(message, text_at(message, "handle_token"), shortcuts, portal.user);
         return 1;
     }
     static int list(sd_bus_message* message, void* self, sd_bus_error*) {
@@ -235,9 +245,9 @@ struct DesktopKeyboardTest : testing::Test {
         });
     }
     template <class Condition>
-    bool becomes(Condition condition) {
+    bool becomes(Condition condition, std::chrono::milliseconds patience = 5s) {
         std::unique_lock guard(lock);
-        return arrived.wait_for(guard, 5s, [&] { return reports > 0 && condition(last); });
+        return arrived.wait_for(guard, patience, [&] { return reports > 0 && condition(last); });
     }
 };
 
@@ -299,6 +309,33 @@ TEST_F(DesktopKeyboardTest, BindsOnlyWhatTheDesktopDoesNotKnowYet) {
         }));
         EXPECT_EQ(portal.calls(), each.needed);
     }
+}
+
+TEST_F(DesktopKeyboardTest, TellsWhenTheUserRefusesTheKeysOnGnome) {
+    using enum FakePortal::User;
+    struct Case {
+        const char* desktop;
+        FakePortal::User user;
+        bool has_keys, is_refused;
+    };
+    for (const Case& each : {Case{"GNOME", adds, true, false}, Case{"GNOME", cancels, false, true},
+                             Case{"KDE", cancels, false, false}}) {
+        setenv("XDG_CURRENT_DESKTOP", each.desktop, true);
+        FakePortal portal(false);
+        portal.user = each.user;
+        auto keyboard = make_desktop_keyboard();
+        watch(*keyboard, {{"talk", "Speak", "F8"}});
+        if (each.has_keys || each.is_refused)
+            EXPECT_TRUE(becomes([&](auto& now) {
+                return now && now->keys.contains("talk") == each.has_keys &&
+                       now->is_refused == each.is_refused;
+            })) << each.desktop;
+        else
+            EXPECT_FALSE(becomes([](auto& now) { return now && now->is_refused; }, 300ms)) << each.desktop;
+        watch(*keyboard, {});
+        EXPECT_TRUE(becomes([](auto& now) { return now && !now->is_refused; }));
+    }
+    unsetenv("XDG_CURRENT_DESKTOP");
 }
 
 TEST_F(DesktopKeyboardTest, AsksAnewOnceTheDesktopCanKnowTheProgram) {

@@ -301,6 +301,7 @@ export const voiceState: VoiceState = {
   opensWithSound: false,
   keysEverywhere: true,
   desktopShortcuts: null,
+  desktopShortcutsRefused: false,
   whisperHeld: false,
   whisperReaches: null,
   nativeVoice: true,

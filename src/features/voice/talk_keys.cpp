@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "platform/desktop_session.h"
 
 namespace kq {
 
@@ -156,10 +157,27 @@ void TalkKeys::ignore_held_actions(const std::set<KeyCode>& keys) {
 }
 
 void TalkKeys::use_desktop_shortcuts(bool wanted) {
-    if (std::exchange(wants_desktop, wanted) != wanted) offer_shortcuts();
+    const bool is_start = !std::exchange(has_started, true), changes = wants_desktop != wanted;
+    wants_desktop = wanted;
+    if (is_start && wanted && is_gnome())
+        runtime.spawn(offer_first_shortcuts());
+    else if (changes)
+        offer_shortcuts();
 }
 
-void TalkKeys::offer_shortcuts() {
+Task<> TalkKeys::offer_first_shortcuts() {
+    waits_for_plugins = true;
+    std::vector<Shortcut> before;
+    do {
+        before = wanted_shortcuts();
+        co_await runtime.sleep_for(seconds(5));
+    } while (before != wanted_shortcuts());
+    waits_for_plugins = false;
+    offer_shortcuts();
+    co_return Result<>();
+}
+
+std::vector<Shortcut> TalkKeys::wanted_shortcuts() const {
     std::vector<Shortcut> shortcuts;
     auto add = [&](const Binding& binding) {
         shortcuts.push_back({binding.id, binding.description, shortcut_wish(binding.text)});
@@ -169,7 +187,14 @@ void TalkKeys::offer_shortcuts() {
         std::ranges::for_each(whisper_keys, add);
         for (auto& [owner, wish, _] : actions.all()) std::ranges::for_each(wish.keys, add);
     }
-    keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
+    return shortcuts;
+}
+
+void TalkKeys::offer_shortcuts() {
+    // At the end of the program the plugins end first. Their keys must stay in the list, see
+    // `offer_first_shortcuts`.
+    if (waits_for_plugins || runtime.scope.has_ended()) return;
+    keyboard.watch_shortcuts(wanted_shortcuts(), [this](std::optional<DesktopShortcuts> now) {
         runtime.post([this, now = std::move(now)]() mutable {
             auto before = std::exchange(desktop, std::move(now));
             // After each change of shortcuts, even by another program, the desktop no longer reports which

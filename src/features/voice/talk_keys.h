@@ -87,7 +87,12 @@ class TalkKeys {
     };
 
     void watch();
+    std::vector<Shortcut> wanted_shortcuts() const;
     void offer_shortcuts();
+    // After the program's start, plugins add their keys one after the other. GNOME forgets the keys that are
+    // missing in a list, and asks the user about them when they are back. So there the first list waits until
+    // it has not changed for five seconds.
+    Task<> offer_first_shortcuts();
     void follow_keys();
     // mutes if the program cannot see whether a whisper key is still held
     void mute_if_whisper_key_is_lost();
@@ -125,6 +130,8 @@ class TalkKeys {
     };
     std::map<std::string, HeldKeys> held_in_pages;  // by window
     bool wants_desktop = false;
+    bool has_started = false;  // the main window's page has told whether the user wants the shortcuts
+    bool waits_for_plugins = false;
     std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;
     std::set<std::string> pressed_actions;

@@ -137,6 +137,7 @@ Json Voice::state() const {
         {"nativeVoice", true},
         {"keysEverywhere", keys.sees_all_keys()},
         {"desktopShortcuts", keys.desktop_shortcuts() ? Json(keys.desktop_shortcuts()->keys) : Json()},
+        {"desktopShortcutsRefused", keys.desktop_shortcuts() && keys.desktop_shortcuts()->is_refused},
         {"whisperTarget", whispers.target()},
         {"whisperHeld", engine.is_whispering()},
         {"whisperReaches", reached ? audience(*reached) : Json()},

@@ -45,7 +45,10 @@ TEST(Hotkey, TextsAreChordsOfKeys) {
 struct TalkKeysTest : testing::Test, VoiceProgram {
     static constexpr KeyCode f8 = 0x77, f9 = 0x78;
     std::shared_ptr<Tab> tab = open_tab("tab");
-    TalkKeysTest() { sync_voice_routing(registry); }
+    TalkKeysTest() {
+        unsetenv("XDG_CURRENT_DESKTOP");
+        sync_voice_routing(registry);
+    }
     bool state(const char* name) { return ask("get-state").at(name); }
     // Returns the events that pages have received because of key presses.
     std::vector<std::string> news() {
@@ -555,6 +558,31 @@ TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     ask("choose-key", {{"isChoosing", true}});
     page.end();
     EXPECT_EQ(keyboard.shortcuts.size(), 2u);
+}
+
+// GNOME would ask the user at each start about keys that were missing in a list in the meantime.
+TEST_F(TalkKeysTest, GnomeAlwaysGetsTheKeysOfPluginsWithTheOthers) {
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", true);
+    keyboard.sees_all = false;
+    Scope plugin;
+    ask("configure-ptt", {{"enabled", true}, {"binding", "f8"}});
+    ask("use-desktop-shortcuts", {{"enabled", true}});
+    runtime.run_for(seconds(4));
+    voice.keys.configure_actions(plugin, {{{"id", "bell"}, {"binding", "f9"}}}, [](auto&) {});
+    runtime.run_for(seconds(4));
+    EXPECT_THAT(keyboard.shortcuts, IsEmpty());
+    runtime.run_for(seconds(6));
+    EXPECT_EQ(keyboard.shortcuts.size(), 2u);
+
+    ask("use-desktop-shortcuts", {{"enabled", false}});
+    EXPECT_THAT(keyboard.shortcuts, IsEmpty());
+    ask("use-desktop-shortcuts", {{"enabled", true}});  // the user waits for the desktop's question
+    EXPECT_EQ(keyboard.shortcuts.size(), 2u);
+
+    runtime.scope.end();  // the program ends, and then its plugins
+    plugin.end();
+    EXPECT_EQ(keyboard.shortcuts.size(), 2u);
+    unsetenv("XDG_CURRENT_DESKTOP");
 }
 
 TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenTheDesktopForgetsItsKey) {

@@ -340,6 +340,12 @@ export function sendHotkeys(): void {
   );
 }
 
+// Turns the desktop's shortcuts on or off, for hotkeys while another program is in front.
+export function chooseDesktopShortcuts(desktopShortcuts: boolean): void {
+  changeSettings({ desktopShortcuts });
+  sendHotkeys();
+}
+
 const labels: Record<string, TextKey> = {
   ctrl: 'key.ctrl',
   shift: 'key.shift',

@@ -3,6 +3,7 @@ import { announceVisitors } from './announceVisitors';
 import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
+import { followRefusedKeys } from './refusedKeys';
 import { startNativeColors } from './nativeColors';
 import { dismissOnceBack, showEndElsewhere } from './endElsewhere';
 import {
@@ -77,6 +78,7 @@ export function startMainPageTasks(): void {
   watchQuitQuestion();
   watchConnectLinks();
   sendHotkeys();
+  followRefusedKeys();
   startLocalAudio();
   findRecording();
   quietly(tellDamagedFiles());

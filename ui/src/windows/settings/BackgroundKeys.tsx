@@ -1,8 +1,8 @@
-import { sendHotkeys } from '../../actions/hotkeys';
+import { chooseDesktopShortcuts } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
 import { Setting, Switch } from '../../components/Setting';
 import { run } from '../../stores/dialogs';
-import { changeSettings, settings } from '../../stores/settings';
+import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -23,10 +23,7 @@ export function BackgroundKeys({ shown }: { shown: string[] }) {
         title={t('backgroundKeys.use')}
         hint={t('backgroundKeys.useHint')}
         isOn={isWanted}
-        onChange={(desktopShortcuts) => {
-          changeSettings({ desktopShortcuts });
-          sendHotkeys();
-        }}
+        onChange={chooseDesktopShortcuts}
       />
       {isWanted && (
         <Setting
