@@ -302,6 +302,7 @@ export const voiceState: VoiceState = {
   keysEverywhere: true,
   desktopShortcuts: null,
   desktopShortcutsRefused: false,
+  isGnome: false,
   whisperHeld: false,
   whisperReaches: null,
   nativeVoice: true,

@@ -5,6 +5,7 @@
 #include "features/program.h"
 #include "features/voice/unseen_whisperers.h"
 #include "features/windows/windows.h"
+#include "platform/desktop_session.h"
 #include "runtime/next_second.h"
 #include "session/look_alikes.h"
 #include "session/mute.h"
@@ -138,6 +139,7 @@ Json Voice::state() const {
         {"keysEverywhere", keys.sees_all_keys()},
         {"desktopShortcuts", keys.desktop_shortcuts() ? Json(keys.desktop_shortcuts()->keys) : Json()},
         {"desktopShortcutsRefused", keys.desktop_shortcuts() && keys.desktop_shortcuts()->is_refused},
+        {"isGnome", is_gnome()},
         {"whisperTarget", whispers.target()},
         {"whisperHeld", engine.is_whispering()},
         {"whisperReaches", reached ? audience(*reached) : Json()},

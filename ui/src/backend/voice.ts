@@ -39,6 +39,7 @@ export interface VoiceState extends Microphone {
   // 'push-to-talk', the action of a hotkey or the id of a whisper. Its value is the name of the key for this
   // action. null = the desktop does not support global shortcuts.
   desktopShortcuts: Record<string, string> | null;
+  isGnome: boolean; // GNOME opens no settings for the keys of `desktopShortcuts` when a program asks for them
   desktopShortcutsRefused: boolean; // the desktop has asked the user for these keys, and they have said no
   whisperHeld: boolean;
   // The people and channels that hear the user while a whisper key is held. null = no such key is held.

@@ -30,9 +30,13 @@ export function BackgroundKeys({ shown }: { shown: string[] }) {
           title={t('backgroundKeys.chosen')}
           hint={chosen ? <bdi>{chosen}</bdi> : t('backgroundKeys.none')}
         >
-          <button className="kq-btn" onClick={() => run(request('voice:open-desktop-shortcuts'))}>
-            {t('backgroundKeys.choose')}
-          </button>
+          {state.isGnome ? (
+            <span className="hint">{t('backgroundKeys.onGnome')}</span>
+          ) : (
+            <button className="kq-btn" onClick={() => run(request('voice:open-desktop-shortcuts'))}>
+              {t('backgroundKeys.choose')}
+            </button>
+          )}
         </Setting>
       )}
     </section>
