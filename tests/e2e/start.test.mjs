@@ -279,4 +279,13 @@ test('what the user types for another program while this one starts is not sent'
   });
   await keys(...'hello', 'Return');
   await shows(main, '.message.own:last-child', 'hello');
+
+  // The other program closes while the user corrects the first letter of a text for it.
+  await main.click('.tree-row');
+  spawnSync('wmctrl', ['-a', 'Letters']);
+  await sleep(1500);
+  letters.kill();
+  await until('the focus', () => main.evaluate(() => document.hasFocus()));
+  await keys('x', 'BackSpace', ...'secret', 'Return');
+  await shows(main, '.chat-area', 'Not sent yet. Send it again');
 });

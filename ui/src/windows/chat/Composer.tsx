@@ -1,7 +1,7 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
-import { endStrayLetters, hasStrayLetters } from '../../actions/strayLetters';
+import { areLettersStray, endStrayLetters, hasStrayLetters } from '../../actions/strayLetters';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
 import { attachmentsOf, sendAttachments } from './pictures/sendAttachments';
 import { hasFailed, isPrivate } from '../../stores/chat';
@@ -182,7 +182,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
               // After the warning that the message may reach the wrong people, the user has deleted the whole
               // text. So the next text needs no warning.
               if (isHeldBack && !target.value) endDoubts();
-              else if (!target.value) endStrayLetters();
+              // So does deleting stray letters, but not within a second: the user may only correct a text for
+              // another program, and still be typing it.
+              else if (!target.value && !areLettersStray()) endStrayLetters();
               if (target.value) tellTyping(server, conversation);
             }}
             onKeyDown={onKeyDown}
