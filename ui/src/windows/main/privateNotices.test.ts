@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { message, playBackend } from '../../../dev/playedBackend';
 
 let backend: ReturnType<typeof playBackend>;
-let shown: { title: string; isOpen: boolean }[];
+let shown: { title: string; isOpen: boolean; click: () => void }[];
 let tellWindow: (event: 'focus' | 'blur') => void;
 let time = 0; // of the last message
 let servers: typeof import('../../stores/servers');
@@ -22,8 +22,9 @@ beforeEach(async () => {
   class Notice {
     static requestPermission = () => Promise.resolve('granted');
     private notice: (typeof shown)[number];
+    onclick = () => {};
     constructor(title: string) {
-      shown.push((this.notice = { title, isOpen: true }));
+      shown.push((this.notice = { title, isOpen: true, click: () => this.onclick() }));
     }
     close = () => (this.notice.isOpen = false);
   }
@@ -73,4 +74,10 @@ test('a notification closes once its message is read, and the next message opens
   }
   write('c1', 'Ben');
   await vi.waitFor(() => expect(open()).toEqual(['Ben']));
+
+  // After a click on it, the user answers on purpose, whatever they have typed here by mistake before.
+  const { addStrayLetters, hasStrayLetters } = await import('../../actions/strayLetters');
+  addStrayLetters();
+  shown.at(-1)!.click();
+  expect(hasStrayLetters()).toBe(false);
 });

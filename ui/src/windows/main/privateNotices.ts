@@ -1,4 +1,5 @@
 import { callUser } from '../../actions/desktopNotice';
+import { endStrayLetters } from '../../actions/strayLetters';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { mostUnseenPrivates } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
@@ -65,6 +66,7 @@ export function tellMessages(): void {
         // A click on the notification closes it at once. Otherwise it would stay until the message is read,
         // and the message may not even be in its conversation yet.
         end();
+        endStrayLetters();
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);
         run(request('app:focus-main-window'));
