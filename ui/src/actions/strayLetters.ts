@@ -27,7 +27,7 @@ export function endStrayLetters(): void {
 }
 
 const otherWindows = new BroadcastChannel('focus');
-let isInOtherWindow = false; // another window of ours had the focus last
+let isInOtherWindow = false; // another window of ours, or an embedded page in this one, had the focus last
 
 // Tells the main window whether this window has the focus. When it closes, the main window may get the focus,
 // and the user has not left the program.
@@ -38,7 +38,11 @@ export function tellFocus(): void {
 }
 
 export function watchStrayLetters(): void {
-  window.addEventListener('blur', () => void (focusedBefore = document.activeElement));
+  window.addEventListener('blur', () => {
+    focusedBefore = document.activeElement;
+    // The user has clicked on an embedded page, such as a video, so they are still in this window.
+    if (focusedBefore instanceof HTMLIFrameElement) isInOtherWindow = true;
+  });
   otherWindows.onmessage = ({ data: hasFocus }: MessageEvent<boolean>) => {
     isInOtherWindow = hasFocus;
     if (!hasFocus) expectLetters(); // the focus may have moved from there to here
