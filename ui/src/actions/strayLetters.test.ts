@@ -8,7 +8,9 @@ test('letters are only stray after the user has come from another program', asyn
   vi.stubGlobal('HTMLIFrameElement', Frame);
   vi.useFakeTimers({ toFake: ['performance'] });
   const { areLettersStray, watchStrayLetters } = await import('./strayLetters');
+  vi.advanceTimersByTime(5_000);
   watchStrayLetters();
+  expect(areLettersStray(), 'the page took long to load').toBe(true);
   const comeBackFrom = (element: object) => {
     page.activeElement = element;
     window.dispatchEvent(new Event('blur'));

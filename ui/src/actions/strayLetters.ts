@@ -38,6 +38,7 @@ export function tellFocus(): void {
 }
 
 export function watchStrayLetters(): void {
+  keepLettersStray(); // on a slow computer, the page may have been loading for long
   window.addEventListener('blur', () => {
     focusedBefore = document.activeElement;
     // The user has clicked on an embedded page, such as a video, so they are still in this window.
