@@ -382,6 +382,8 @@ test('a tree that is longer than its window', async (t) => {
     const place = await placeOf('Berth 3');
     await move('Lobby');
     await until('the tree to scroll', async () => (await scrolled()) > 0);
+    xdotool('mousemove_relative', 500, 0, 'sleep', 0.1, 'mousemove_relative', '--', -500, 0); // slips out of the tree
+    await sleep(500);
     assert.equal(await placeOf('Berth 3'), place);
     xdotool('mousemove_relative', 500, 0);
     await until('the top', async () => (await scrolled()) === 0);
