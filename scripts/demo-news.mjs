@@ -1,8 +1,11 @@
 // A small web server with news for `./run demo`. It prints its address.
 import { startServices } from '../tests/e2e/services.mjs';
 
-const german = ['Das ist die Probe: Hier wiederholen alle, was du sagst.', 'Im Kanal „Music“ spielt ein Musikbot.'];
-const english = ['This is the demo: everybody here repeats what you say.', 'A bot plays in the channel “Music”.'];
+const german = [
+  'Das ist die Probe: „Echo“ wiederholt in der Lobby, was du sagst.',
+  'Im Kanal „Music“ spielt ein Musikbot.',
+];
+const english = ['This is the demo: in the Lobby, “Echo” repeats what you say.', 'A bot plays in the channel “Music”.'];
 
 const { address } = await startServices(
   { after() {} },
