@@ -251,6 +251,7 @@ test('while the window is hidden, each sender is announced once, until the messa
   await until('the window in front', () => main.evaluate(() => !document.hidden && document.hasFocus()));
   await shows(main, '.chat-lines', 'two');
   await hide();
+  assert.equal(await hears(), 'no longer 2'); // the user has been at the window
   await ana('four');
   assert.equal(await hears(), 'Ana: Ana has written to you.');
 });
