@@ -162,9 +162,10 @@ void Window::assign(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);
-    // A window that must not take the focus when it appears gets the type "dialog". For an ordinary window, a
-    // tiling desktop would rearrange all its windows.
-    Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
+    // A window that appears beside the user's work for a moment, like the one for pokes, gets the type
+    // "dialog". For an ordinary window, a tiling desktop would rearrange all its windows. Windows that stay
+    // open must not get this type, because some desktops keep dialogs above the program's other windows.
+    Qt::WindowFlags flags = wanted.takes_focus || wanted.minimizable ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
         // Do not add hints for the title bar's buttons to a frameless window: they would bring the native
         // frame back.

@@ -118,6 +118,29 @@ TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
               " request command refusal event early transport pages sound");
 }
 
+// Some desktops keep dialogs above the other windows. The tree's window must not be one after a start in the
+// background, when it appears without the focus.
+TEST(QtDesktop, OfWindowsWithoutTheFocusOnlyThoseForAMomentAreDialogs) {
+    for (bool stays : {true, false}) {
+        const std::string label = stays ? "tree" : "poke";
+        ASSERT_TRUE(wait_for(desktop->open_window({.label = label,
+                                                   .world = own,
+                                                   .page = "index.html",
+                                                   .title = label,
+                                                   .size = {300, 200},
+                                                   .takes_focus = false,
+                                                   .minimizable = stays})));
+        auto is = [&](const char* type) {
+            auto look = fmt::format("xprop -name {} _NET_WM_WINDOW_TYPE 2>&1 | grep -q {}", label, type);
+            return std::system(look.c_str()) == 0;
+        };
+        for (int i = 0; i < 100 && !is("NORMAL"); ++i) std::this_thread::sleep_for(milliseconds(100));
+        EXPECT_TRUE(is("NORMAL"));  // all windows have this type, dialogs have both
+        EXPECT_EQ(is("DIALOG"), !stays);
+        runtime.post([=] { desktop->close_window(label); });
+    }
+}
+
 // A small window from which the test drags a file. It simulates a file manager or a web page, and is deleted
 // after the drag.
 class FileToDrag : public QWidget {
