@@ -72,6 +72,9 @@ test('one of several cameras is shown', async (t) => {
   assert.equal((await ipc(ana, 'connection:list')).connections.length, 1);
   assert.equal(await ana.$('.menu-popover, .dialog'), null, 'what belongs to the main window stays there');
   await watcher.closeWindow('What Mira shows');
+  await until('the main window', () => ana.evaluate(() => document.hasFocus()));
+  keys('o', 'k', 'Return'); // she has never left the program, so this is sent at once
+  await shows(ana, '.message.own', 'ok');
   await ana.waitForSelector('.stage-large video');
 
   await press(ana, 'In a window of its own');

@@ -3,6 +3,7 @@ import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-re
 import { type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { passOnKeys } from '../../actions/hotkeys';
+import { expectLetters } from '../../actions/strayLetters';
 import { keepToTalking } from '../../actions/talkKeys';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { isClient, useNode } from '../../stores/channelTree';
@@ -256,6 +257,7 @@ function openInWindow(picture: MediaStream, title: string): void {
     root.render(<PoppedOut picture={picture} title={title} />);
     child.addEventListener('pagehide', close);
     child.addEventListener('keydown', ({ key }) => key === 'Escape' && close());
+    child.addEventListener('blur', expectLetters); // the focus may move to the main window
     passOnKeys(child);
     keepToTalking(child);
   });
