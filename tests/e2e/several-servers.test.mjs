@@ -62,6 +62,14 @@ test('several servers at once', async (t) => {
     await page.waitForSelector('::-p-aria([name="Unmute microphone"][role="button"])');
   });
 
+  await t.test('a tooltip says what its button does now, not what it did when the mouse came', async () => {
+    await page.$eval('.voice-switch', (button) => {
+      button.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }));
+      button.title = 'Something else';
+    });
+    await shows(page, '.tip', 'Something else');
+  });
+
   await t.test('no tab slides under the pointer when the microphone closes', async () => {
     const places = () => page.$$eval('.server-tab .close', (all) => all.map((each) => each.getBoundingClientRect().x));
     const signs = (count) =>

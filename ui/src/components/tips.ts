@@ -27,7 +27,11 @@ export function startTips(): void {
     element.textContent === text &&
     [element, ...element.querySelectorAll('*')].every((each) => each.scrollWidth <= each.clientWidth);
   function show(x: number, y: number): void {
-    if (!owner?.isConnected || (isShown(owner) && !owner.dataset.face)) return;
+    if (!owner?.isConnected) return;
+    // A click may have changed what the element does since the mouse entered it.
+    text = owner.dataset.tip || owner.title || text;
+    owner.title = '';
+    if (isShown(owner) && !owner.dataset.face) return;
     tip.textContent = text;
     // In full screen, the browser only shows the children of the element that fills the screen. So the
     // tooltip is added there.
