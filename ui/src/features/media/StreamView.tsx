@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { isTooLarge } from './session';
+import { isTooLarge } from './keyPictures';
 
 interface PictureProps {
   stream: MediaStream;

@@ -59,6 +59,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('window', globalThis);
   vi.stubGlobal('RTCPeerConnection', Connection);
+  vi.stubGlobal('navigator', { userAgent: '' });
   lost.mockClear();
   session = new Session(server, () => {}, lost, Promise.resolve());
 });

@@ -1,7 +1,9 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { isTooLarge } from './keyPictures';
 import { keepFrameRate } from './overload';
+import { canGuard, StreamGuard } from './streamGuard';
 import { openConnection } from './webrtc';
 
 // The tracks that the user can send. Each one has its own WebRTC transceiver. When a track ends, its
@@ -20,16 +22,12 @@ const patience = 10_000; // ms until a missing answer or a stalled connection co
 const mostCandidates = 100;
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
-// Whether a picture is too large to be sent. WebRTC would accept it, but each such picture would take
-// gigabytes of memory.
-export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?: number }) =>
-  Math.max(width, height) > 8192 || Math.min(width, height) > 4320;
-
 // The one WebRTC connection between this page and a server. It carries what the user shares and what they
 // watch. The page sends offers and the server answers them; if the server sends an offer, the page answers
 // it.
 export class Session {
-  private readonly connection = openConnection();
+  private readonly guard = canGuard() ? new StreamGuard() : null;
+  private readonly connection = openConnection(!!this.guard);
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
   private readonly qualities = new Map<Track, Quality>(); // the bitrates that the server allows
   private readonly resting = new Set<Track>();
@@ -68,6 +66,7 @@ export class Session {
       quietly(this.offered.then(() => request('media:rtc-ice-candidate', { ...onServer(server), ...own })));
     };
     connection.ontrack = ({ track, transceiver, streams: [stream] }) => {
+      this.guard?.follow(transceiver);
       if (!stream) return;
       this.receiving.set(transceiver, stream.id);
       this.take(stream.id, track);
@@ -90,6 +89,16 @@ export class Session {
     this.endings.forEach((end) => end());
     clearTimeout(this.stallTimer);
     this.connection.close();
+    this.guard?.close();
+  }
+
+  private addTransceiver(
+    of: MediaStreamTrack | string,
+    direction: RTCRtpTransceiverDirection,
+  ): RTCRtpTransceiver {
+    const added = this.connection.addTransceiver(of, { direction });
+    this.guard?.follow(added);
+    return added;
   }
 
   // Starts to send the tracks. Returns the SSRC of each track, which is its number in the WebRTC stream.
@@ -99,7 +108,7 @@ export class Session {
       for (const [name, track] of shown) {
         const transceiver = this.sending.get(name);
         if (!transceiver) {
-          const added = this.connection.addTransceiver(track, { direction: 'sendonly' });
+          const added = this.addTransceiver(track, 'sendonly');
           if (track.kind === 'video') added.setCodecPreferences(wishedCodecs());
           if (name === 'screen') this.endings.push(keepFrameRate(added.sender));
           this.sending.set(name, added);
@@ -184,7 +193,7 @@ export class Session {
       for (const kind of kinds) {
         const free = [...this.receiving].find(([each, of]) => !of && each.receiver.track.kind === kind)?.[0];
         if (free) free.direction = 'recvonly';
-        else this.receiving.set(this.connection.addTransceiver(kind, { direction: 'recvonly' }), null);
+        else this.receiving.set(this.addTransceiver(kind, 'recvonly'), null);
       }
       await this.offer();
     });

@@ -4,9 +4,10 @@ import { onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import type { Broadcast } from './channels';
+import { isTooLarge } from './keyPictures';
 import { type PlayedSound, playSound } from './playSound';
-import { isTooLarge } from './session';
 import { hasSession, onTrack, sessionOf } from './sessions';
+import { isRefused } from './streamGuard';
 
 // A camera or screen of another person that the user watches, or has asked to watch.
 export interface Watched {
@@ -93,7 +94,7 @@ function giveUp(server: Server, broadcast: Broadcast): void {
 }
 
 const takesGigabytes = ({ picture }: Watched) =>
-  picture?.getVideoTracks().some((track) => isTooLarge(track.getSettings()));
+  picture?.getVideoTracks().some((track) => isRefused(track) || isTooLarge(track.getSettings()));
 
 // Checks the size of a stream's pictures each second, as long as the user is watching. If they become too
 // large, they would fill the memory, so the stream is stopped.
