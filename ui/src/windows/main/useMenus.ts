@@ -129,7 +129,7 @@ function useSelfMenu(active: Active): MenuEntries {
       run: () => run(turnMicrophone(!muted)),
     },
     {
-      label: t('voice.status.deafened'),
+      label: t('menu.muteSound'),
       checked: deafened,
       run: () => run(clickSoundKey('sound-toggle')),
     },
