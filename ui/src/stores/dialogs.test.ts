@@ -14,6 +14,12 @@ test('a failure waits until the user is back, and then gives them time to read i
   expect(shown()).toEqual(['not sent']);
   isThere = true;
   page.dispatchEvent(new Event('focus'));
+  // A video fills the screen and hides the notice.
+  vi.stubGlobal('document', { hasFocus: () => true, fullscreenElement: {} });
+  page.dispatchEvent(new Event('fullscreenchange'));
+  vi.advanceTimersByTime(60_000);
+  vi.stubGlobal('document', { hasFocus: () => true });
+  page.dispatchEvent(new Event('fullscreenchange'));
   vi.advanceTimersByTime(7_000);
   expect(shown()).toEqual(['not sent']);
   showFailure('not moved');

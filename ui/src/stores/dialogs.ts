@@ -77,6 +77,9 @@ export const notices = new Store<Notice[]>([]);
 
 const timeToRead = 8_000;
 
+// Whether the user sees this page and works in it. If something fills the screen, the rest of the page is hidden.
+export const seesPage = (): boolean => document.hasFocus() && !document.fullscreenElement;
+
 export const showFailure = (text: string): void => void showNotice(text, true);
 
 export function showNotice(
@@ -94,8 +97,7 @@ export function showNotice(
   }
   notices.set([...others, notice]);
   // A failure stays until the user is there to read it.
-  const end = () =>
-    isFailure && !document.hasFocus() ? dismissOnceSeen(notice.key) : dismissNotice(notice.key);
+  const end = () => (isFailure && !seesPage() ? dismissOnceSeen(notice.key) : dismissNotice(notice.key));
   if (!stays) setTimeout(end, timeToRead);
   return notice.key;
 }
@@ -114,19 +116,20 @@ export function dismissNotice(key: number): void {
   notices.set(notices.get().filter((notice) => notice.key !== key));
 }
 
-// Closes a notice after the user had time to read it. The time only counts while the window has the focus,
-// since the user may be away when the notice appears.
+// Closes a notice after the user had time to read it. The time only counts while they see the page, since they
+// may be away or in full screen when the notice appears.
 export function dismissOnceSeen(key: number): void {
+  const moves = ['focus', 'blur', 'fullscreenchange'];
   let timer = 0;
   const look = () => {
     clearTimeout(timer);
-    if (document.hasFocus()) timer = window.setTimeout(dismiss, timeToRead);
+    if (seesPage()) timer = window.setTimeout(dismiss, timeToRead);
   };
   const dismiss = () => {
-    for (const event of ['focus', 'blur']) window.removeEventListener(event, look);
+    for (const event of moves) window.removeEventListener(event, look);
     dismissNotice(key);
   };
-  for (const event of ['focus', 'blur']) window.addEventListener(event, look);
+  for (const event of moves) window.addEventListener(event, look);
   look();
 }
 

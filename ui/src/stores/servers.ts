@@ -9,7 +9,7 @@ import { say, t, withEndOfBan, type Words } from '../texts';
 import type { Events } from '../backend/channels';
 import { ChannelTree, rootId, type TreeRow } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
-import { run } from './dialogs';
+import { run, seesPage } from './dialogs';
 import { runThrottled } from './runThrottled';
 import { Store } from './store';
 import { voice } from './voice';
@@ -170,8 +170,8 @@ export function serverAt(id: string, address: string): Server | undefined {
 // machine it may still be true when the window was just hidden.
 export const isWatched = (): boolean => document.hasFocus() && !document.hidden;
 
-// Whether the user can read the open conversation right now. If something fills the screen, they cannot.
-const seesChat = (): boolean => isWatched() && !document.fullscreenElement;
+// Whether the user can read the open conversation right now.
+const seesChat = (): boolean => seesPage() && !document.hidden;
 
 // Whether the user is looking at this conversation right now.
 export const isRead = (server: Server, conversation: string): boolean =>
@@ -299,7 +299,7 @@ function listen(): void {
     servers.get(connectionId)?.chat.setTyping(privateId(uniqueId, clientId), status === 'composing'),
   );
   const markSeen = () => {
-    if (document.hasFocus() && !document.fullscreenElement) connections.get().active?.chat.markSeen();
+    if (seesPage()) connections.get().active?.chat.markSeen();
   };
   for (const shown of ['focus', 'fullscreenchange']) window.addEventListener(shown, markSeen);
 }
