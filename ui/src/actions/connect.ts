@@ -1,4 +1,5 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
+import type { Bookmark } from '../backend/bookmarks';
 import {
   type ConnectionSummary,
   type ConnectPayload,
@@ -8,7 +9,7 @@ import {
 } from '../backend/connection';
 import { trackWaiting } from '../stores/asked';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
-import { bookmarks } from '../stores/bookmarks';
+import { correctFavorites } from '../stores/bookmarks';
 import { cleanAddress, isSameServer } from '../stores/serverAddress';
 import { connections } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
@@ -151,23 +152,13 @@ async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnaske
           // dialog was open.
           const reconnect = (await failedAt(payload.address))?.id;
           await tryToConnect({ reconnect, ...payload, password });
-          run(updateFavorites(payload.address, refused, password));
+          // Favourites with another password than the refused one stay as they are.
+          const isOld = (favorite: Bookmark) => !favorite.password || favorite.password === refused;
+          run(correctFavorites(payload.address, isOld, { password }));
         },
       },
     ],
   });
-}
-
-// Stores a server's new password in its favourites, so that the user need not enter it each time. This
-// changes only favourites that have no password, or the one that the server has refused.
-async function updateFavorites(
-  address: string,
-  refused: string | undefined,
-  password: string,
-): Promise<void> {
-  for (const favorite of await request('bookmarks:list'))
-    if (isSameServer(favorite.address, address) && (!favorite.password || favorite.password === refused))
-      bookmarks.set(await request('bookmarks:save', { ...favorite, password }));
 }
 
 async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean): Promise<void> {
@@ -189,9 +180,8 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
 async function connectAs(payload: ConnectPayload, identityId: string): Promise<void> {
   await connectUnasked({ ...payload, identityId });
   if (!payload.identityId) return;
-  for (const favorite of await request('bookmarks:list'))
-    if (favorite.identityId === payload.identityId && isSameServer(favorite.address, payload.address))
-      bookmarks.set(await request('bookmarks:save', { ...favorite, identityId }));
+  const isOld = (favorite: Bookmark) => favorite.identityId === payload.identityId;
+  await correctFavorites(payload.address, isOld, { identityId });
 }
 
 // Connects to a favourite. If the user is already connected to this server with the favourite's nickname,

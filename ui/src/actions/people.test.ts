@@ -69,7 +69,7 @@ test('a user who changes their mind while entering a channel ends up in their ow
   await vi.waitFor(() => expect(joined).toEqual(['ch-2', 'ch-1']));
 });
 
-test('a changed nickname is the one for the next server, unless the user came under another one', async () => {
+test('a changed nickname holds the next day, and for the next server if it was the usual one', async () => {
   vi.resetModules();
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
@@ -80,6 +80,12 @@ test('a changed nickname is the one for the next server, unless the user came un
   startServers();
   await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
   settings.change({ nickname: 'Ben' });
+  const favorite = { id: 'same', label: '', address: serverById('c1')!.address, nickname: 'Captain' };
+  const others = [
+    { ...favorite, id: 'other server', address: 'quay.example' },
+    { ...favorite, id: 'other name', nickname: 'Guest' },
+  ];
+  backend.answers['bookmarks:list'] = () => [favorite, ...others];
   for (const [cameAs, kept] of [
     ['Captain', 'Ben'],
     ['Ben', 'Cleo'],
@@ -89,4 +95,7 @@ test('a changed nickname is the one for the next server, unless the user came un
     await dialogs.get().at(-1)!.buttons.at(-1)!.run!('Cleo');
     expect(settings.get().nickname).toBe(kept);
   }
+  const saved = () =>
+    backend.calls.flatMap(({ channel, payload }) => (channel === 'bookmarks:save' ? payload : []));
+  await vi.waitFor(() => expect(saved()).toEqual([{ ...favorite, nickname: 'Cleo' }]));
 });

@@ -2,6 +2,7 @@ import { errorKind, errorText, request, send } from '../backend/backend';
 import type { PersonRef } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
 import { trackWaiting } from '../stores/asked';
+import { correctFavorites } from '../stores/bookmarks';
 import { privateId } from '../stores/chat';
 import { openDialog, run, showFailure } from '../stores/dialogs';
 import { conflictCheck } from '../stores/editing';
@@ -320,8 +321,12 @@ export function askNickname(server: Server): void {
           const login = await request('connection:get-login', { connectionId: server.id }).catch(() => null);
           await request('connection:set-own-nickname', { ...onServer(server), nickname });
           // If the user came with their usual name, the new one is their usual name from now on. The name in the
-          // tree does not tell, because the server may have added a number to it.
-          if (login?.nickname === settings.get().nickname) changeSettings({ nickname: nickname.trim() });
+          // tree does not tell, because the server may have added a number to it. The server's favourites
+          // contain a name of their own, so they get the new one, too.
+          const before = login?.nickname;
+          const now = { nickname: nickname.trim() };
+          if (before === settings.get().nickname) changeSettings(now);
+          if (before) run(correctFavorites(server.address, (favorite) => favorite.nickname === before, now));
         },
       },
     ],

@@ -24,3 +24,15 @@ export async function addFavorite({ id, status, address }: Server): Promise<void
   bookmarks.set(await request('bookmarks:save', { address, ...login, id: '', label }));
   showNotice(t('favorites.saved', { name: label }));
 }
+
+// Changes those favourites of a server for which `isMeant` returns true. So the next connection does not use a
+// password, an identity or a nickname that the user has replaced.
+export async function correctFavorites(
+  server: string,
+  isMeant: (favorite: Bookmark) => boolean,
+  changes: Partial<Bookmark>,
+): Promise<void> {
+  for (const favorite of await request('bookmarks:list'))
+    if (isSameServer(favorite.address, server) && isMeant(favorite))
+      bookmarks.set(await request('bookmarks:save', { ...favorite, ...changes }));
+}
