@@ -67,13 +67,19 @@ test('words for a channel that the user joins do not go to a private partner, no
     chat.drafts.clear();
     return isPrivate(chat.state.get().active) ? 'private' : 'channel';
   };
-  const talkedAt = (time: number) => chat.addMessage(message('hi', pm, 'Ana', false, time), true);
+  vi.useFakeTimers();
+  let time = 0; // the server's clock is wrong
+  const talk = () => chat.addMessage(message('hi', pm, 'Ana', false, ++time), true);
   expect(openAfter(() => {})).toBe('channel');
   const isChosen = false; // somebody else has moved the user
   expect(openAfter(() => {}, isChosen)).toBe('private');
   expect(openAfter(() => chat.drafts.set(pm, 'dear'))).toBe('private');
-  expect(openAfter(() => talkedAt(Date.now() - 130_000))).toBe('channel');
-  expect(openAfter(() => talkedAt(Date.now() - 100_000))).toBe('private');
+  expect(openAfter(talk)).toBe('private');
+  vi.advanceTimersByTime(100_000);
+  expect(openAfter(() => {})).toBe('private');
+  vi.advanceTimersByTime(30_000);
+  expect(openAfter(() => {})).toBe('channel');
+  vi.useRealTimers();
 });
 
 test('a channel that was left keeps its tab until its messages are read', () => {

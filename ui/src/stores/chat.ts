@@ -29,6 +29,7 @@ export interface Conversation {
   unread: number;
   firstUnread: number | null; // key of the first unread line; the chat shows a mark above it
   isTyping: boolean; // the partner in a private conversation is typing
+  talkedAt: number; // when the last message arrived, by the clock of this computer; the server's may be wrong
 }
 
 export interface ChatState {
@@ -61,6 +62,7 @@ const empty = (id: string): Conversation => ({
   unread: 0,
   firstUnread: null,
   isTyping: false,
+  talkedAt: -Infinity,
 });
 
 export const isPrivate = (id: string): boolean => id.startsWith('pm-');
@@ -123,7 +125,7 @@ export class Chat {
     }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
-    const known = this.conversation(id);
+    const known = { ...this.conversation(id), talkedAt: Date.now() };
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     const unsent = known.unsent.filter((each) => each !== arrived);
@@ -315,9 +317,8 @@ export class Chat {
 
   // Whether the user has begun a message in this conversation, or may be about to answer one.
   private isWritingIn(id: string): boolean {
-    const last = this.conversation(id).lines.at(-1);
     const isBegun = this.drafts.get(id)?.trim() || this.pictures.get(id);
-    return Boolean(isBegun) || (last !== undefined && Date.now() - timeOf(last) < answering);
+    return Boolean(isBegun) || Date.now() - this.conversation(id).talkedAt < answering;
   }
 
   keepName(id: string, name: string): void {
