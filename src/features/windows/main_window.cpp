@@ -30,10 +30,12 @@ Task<> open_main_window(Windows& windows) {
 }
 
 Task<> focus_main_window(Windows& windows) {
-    if (windows.open.contains("main"))
+    if (windows.open.contains("main")) {
+        emit_event(windows.events, "app:on-main-window-wanted", nullptr);
         bring_to_front(windows, "main");
-    else if (auto opened = co_await open_main_window(windows); !opened)
+    } else if (auto opened = co_await open_main_window(windows); !opened) {
         log_warning("[main] " + opened.error().text);
+    }
     co_return Result<>();
 }
 

@@ -5,7 +5,6 @@ import { changeSettings, settings } from '../stores/settings';
 import { setMuted, voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 import { isHeld } from './onePress';
-import { expectLetters } from './strayLetters';
 
 // Tells the backend that the user has pressed a hotkey for the microphone or the sound. The backend then
 // turns it on or off. The page does not do this itself, because a busy page might be too late.
@@ -25,10 +24,7 @@ export const hotkeyActions = {
     const next = connections[(at + 1) % connections.length];
     if (next) await request('connection:set-active', { connectionId: next.id });
   },
-  'main-window': () => {
-    expectLetters(); // users who press this key want to write here
-    return request('app:focus-main-window');
-  },
+  'main-window': () => request('app:focus-main-window'),
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 

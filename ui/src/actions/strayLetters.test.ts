@@ -3,12 +3,13 @@ import { expect, test, vi } from 'vitest';
 test('letters are only stray after the user has come from another program', async () => {
   class Frame {}
   const page = { activeElement: {} };
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq: { ipc: async () => null } }));
+  let tell = (_: { channel: string; args: unknown[] }) => {};
+  const kq = { on: (listener: typeof tell) => void (tell = listener) };
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq }));
   vi.stubGlobal('document', page);
   vi.stubGlobal('HTMLIFrameElement', Frame);
   vi.useFakeTimers({ toFake: ['performance'] });
   const { areLettersStray, watchStrayLetters } = await import('./strayLetters');
-  const { hotkeyActions } = await import('./hotkeys');
   vi.advanceTimersByTime(5_000);
   watchStrayLetters();
   expect(areLettersStray(), 'the page took long to load').toBe(true);
@@ -23,7 +24,7 @@ test('letters are only stray after the user has come from another program', asyn
   expect(comeBackFrom({}), 'another program').toBe(true);
   expect(comeBackFrom(new Frame()), 'a video in this window').toBe(false);
   expect(comeBackFrom({}), 'another program').toBe(true);
-  const press = () => void hotkeyActions['main-window']();
-  expect(comeBackFrom({}, press), 'another program, with the key for this window').toBe(false);
+  const click = () => tell({ channel: 'app:on-main-window-wanted', args: [null] });
+  expect(comeBackFrom({}, click), 'another program, by the tray icon').toBe(false);
   vi.useRealTimers();
 });

@@ -139,6 +139,7 @@ declare module './channels' {
     'app:on-data-unsaved': { words: Words };
     'app:on-quit-confirm': { connected: boolean; unsaved: string[]; forUpdate: boolean };
     'app:on-lost-page-back': null;
+    'app:on-main-window-wanted': null;
     'app:on-quit-unneeded': null;
     'app:on-quit-wanted': null;
     'app:on-connect-url': ConnectLink;
