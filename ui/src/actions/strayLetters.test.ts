@@ -9,7 +9,7 @@ test('letters are only stray after the user has come from another program', asyn
   vi.stubGlobal('document', page);
   vi.stubGlobal('HTMLIFrameElement', Frame);
   vi.useFakeTimers({ toFake: ['performance'] });
-  const { areLettersStray, watchStrayLetters } = await import('./strayLetters');
+  const { areLettersStray, expectFileDialog, watchStrayLetters } = await import('./strayLetters');
   vi.advanceTimersByTime(5_000);
   watchStrayLetters();
   expect(areLettersStray(), 'the page took long to load').toBe(true);
@@ -24,6 +24,8 @@ test('letters are only stray after the user has come from another program', asyn
   expect(comeBackFrom({}), 'another program').toBe(true);
   expect(comeBackFrom(new Frame()), 'a video in this window').toBe(false);
   expect(comeBackFrom({}), 'another program').toBe(true);
+  expectFileDialog();
+  expect(comeBackFrom({}), 'a dialog for choosing a file').toBe(false);
   const click = () => tell({ channel: 'app:on-main-window-wanted', args: [null] });
   expect(comeBackFrom({}, click), 'another program, by the tray icon').toBe(false);
   vi.useRealTimers();

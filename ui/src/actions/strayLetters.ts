@@ -39,6 +39,9 @@ export function tellFocus(): void {
   for (const moved of ['focus', 'blur']) window.addEventListener(moved, tell);
 }
 
+// Call this before a dialog for choosing a file opens. The desktop shows it, but the user stays in this program.
+export const expectFileDialog = (): void => void (isInOtherWindow = true);
+
 export function watchStrayLetters(): void {
   keepLettersStray(); // on a slow computer, the page may have been loading for long
   window.addEventListener('blur', () => {

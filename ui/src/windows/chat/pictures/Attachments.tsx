@@ -11,6 +11,7 @@ import { t } from '../../../texts';
 import { followDrops } from '../../../actions/files/droppedPaths';
 import { dropInto } from '../../../actions/files/fileBrowser';
 import { isPicture, picturesIn } from '../../../actions/pictureFiles';
+import { expectFileDialog } from '../../../actions/strayLetters';
 import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
@@ -195,7 +196,10 @@ export function AttachButton({ attached, disabled, added }: AttachButtonProps) {
         aria-label={t('picture.add')}
         title={t('picture.add')}
         onMouseDown={keepFocusOnClick}
-        onClick={() => input.current!.click()}
+        onClick={() => {
+          expectFileDialog();
+          input.current!.click();
+        }}
       >
         <ImagePlus size={17} />
       </button>
