@@ -22,6 +22,11 @@ test('letters are only stray after the user has come from another program', asyn
     return areLettersStray();
   };
   expect(comeBackFrom({}), 'another program').toBe(true);
+  const press = new Event('keydown');
+  vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(performance.now() + 300);
+  vi.advanceTimersByTime(1100);
+  expect(areLettersStray(), 'another program, long ago').toBe(false);
+  expect(areLettersStray(press), 'a letter that reaches a busy page late').toBe(true);
   expect(comeBackFrom(new Frame()), 'a video in this window').toBe(false);
   expect(comeBackFrom({}), 'another program').toBe(true);
   expectFileDialog();

@@ -9,11 +9,19 @@ let isInMessage = false;
 
 let focusedBefore: Element | null = null; // what had the focus when the user left the window
 
+// When the user pressed a key. A busy page receives the key late, even seconds after the focus. The time of the
+// event can be wrong by weeks, because the desktop's clock for keys starts again at 0 after 50 days.
+const longestDelay = 60_000; // milliseconds
+function timeOf(press?: Event): number {
+  const now = performance.now();
+  return press && Math.abs(now - press.timeStamp) < longestDelay ? press.timeStamp : now;
+}
+
 export const hasStrayLetters = (): boolean => isInMessage;
-export const areLettersStray = (): boolean => performance.now() - arrivedAt < settling;
+export const areLettersStray = (press?: Event): boolean => timeOf(press) - arrivedAt < settling;
 // Whether a key would press a control that the user may have forgotten: it had the focus before they left.
-export const isStrayPress = ({ key, target }: KeyboardEvent): boolean =>
-  /^( |Enter)$/.test(key) && areLettersStray() && target === focusedBefore;
+export const isStrayPress = (press: KeyboardEvent): boolean =>
+  /^( |Enter)$/.test(press.key) && areLettersStray(press) && press.target === focusedBefore;
 export const keepLettersStray = (): void => void (arrivedAt = performance.now());
 export const addStrayLetters = (): void => void (isInMessage = true);
 
