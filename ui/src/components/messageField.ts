@@ -62,9 +62,11 @@ export function startLetters(): void {
       event.preventDefault();
       event.stopPropagation();
     }
-    if (!isLetter(event) || isHeld(event) || goesOnWriting(event)) return;
-    if (isStray) keepLettersStray();
-    if (isForOthers()) return;
+    if (!isLetter(event) || isHeld(event)) return;
+    // If their text field has just disappeared, they may still be typing the next sentence for it.
+    const wroteElsewhere = goesOnWriting(event);
+    if (isStray || wroteElsewhere) keepLettersStray();
+    if (wroteElsewhere || isForOthers()) return;
     focusMessageField();
     if (isStray && isTextField(document.activeElement!)) addStrayLetters();
   };

@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest';
+
+test('after a text field has disappeared, the next sentence may still be meant for it', async () => {
+  const listeners: ((event: object) => void)[] = [];
+  const listen = (type: string, act: () => void) => type === 'keydown' && listeners.push(act);
+  vi.stubGlobal('window', { addEventListener: listen, kq: { ipc: async () => null } });
+  const element = (isTextField: boolean) => ({ matches: () => isTextField, closest: () => null, focus() {} });
+  const [page, field, message] = [element(false), element(true), element(true)];
+  const document = { activeElement: message, fullscreenElement: null };
+  vi.stubGlobal('document', Object.assign(document, { querySelector: () => null }));
+  const { commandKeys } = await import('../actions/hotkeys');
+  const { hasStrayLetters } = await import('../actions/strayLetters');
+  const { startLetters } = await import('./messageField');
+  startLetters();
+  let time = performance.now() + 5_000; // long after the page was loaded
+  vi.spyOn(performance, 'now').mockImplementation(() => time);
+  const type = (keys: string[], target: object) => {
+    for (const key of keys) {
+      const event = { key, code: '', target, isTrusted: true, timeStamp: (time += 100) };
+      commandKeys(event as unknown as KeyboardEvent);
+      listeners.forEach((listener) => listener(event));
+    }
+  };
+  type([...'my'], field);
+  type([...'password', 'Enter', ...'is'], page);
+  expect(hasStrayLetters()).toBe(true);
+});
