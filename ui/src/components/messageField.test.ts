@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 test('after a text field has disappeared, the next sentence may still be meant for it', async () => {
   const listeners: ((event: object) => void)[] = [];
   const listen = (type: string, act: () => void) => type === 'keydown' && listeners.push(act);
-  vi.stubGlobal('window', { addEventListener: listen, kq: { ipc: async () => null } });
+  vi.stubGlobal('window', { addEventListener: listen, kq: { ipc: async () => null, on: () => {} } });
   const element = (isTextField: boolean) => ({ matches: () => isTextField, closest: () => null, focus() {} });
   const [page, field, message] = [element(false), element(true), element(true)];
   const document = { activeElement: message, fullscreenElement: null };
