@@ -50,7 +50,8 @@ export function serveOtherWindows(): void {
   };
 }
 
-function visit(wish: Visit | Conversation): void {
+// Shows a server or a conversation in the main window, and brings this window to the front.
+export function visit(wish: Visit | Conversation): void {
   endStrayLetters();
   const server = serverAt(wish.connectionId, wish.address);
   if (server) {

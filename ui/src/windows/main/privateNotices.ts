@@ -1,10 +1,10 @@
 import { callUser } from '../../actions/desktopNotice';
-import { endStrayLetters } from '../../actions/strayLetters';
-import { onEvent, quietly, request, send } from '../../backend/backend';
+import { visit } from '../../actions/people';
+import { onEvent, quietly, send } from '../../backend/backend';
 import { mostUnseenPrivates } from '../../stores/chat';
-import { announce, run } from '../../stores/dialogs';
+import { announce } from '../../stores/dialogs';
 import { runThrottled } from '../../stores/runThrottled';
-import { activateServer, connections, isRead, isWatched, serverById } from '../../stores/servers';
+import { connections, isRead, isWatched, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
 
@@ -66,10 +66,7 @@ export function tellMessages(): void {
         // A click on the notification closes it at once. Otherwise it would stay until the message is read,
         // and the message may not even be in its conversation yet.
         end();
-        endStrayLetters();
-        run(activateServer(connectionId));
-        server.chat.writeTo(channelId, author);
-        run(request('app:focus-main-window'));
+        visit({ connectionId, address: server.address, writeTo: channelId, partner: author });
       };
     };
     quietly(show());
