@@ -44,4 +44,10 @@ test('a deleted message takes its own pictures along, and those of nobody else',
   await vi.waitFor(() => expect(notices.get()).toHaveLength(1));
   expect(notices.get()[0]!.text).toContain('deleteMessage.pictureStays');
   expect(removed).toEqual([['ch-1', '/chat-images', mine]]);
+
+  // The server's clock is a day late.
+  const own = { ...message(now - 86_400_000, `1/chat-images/${mine}`), own: true };
+  askDeleteMessage(server, own);
+  await dialogs.get().at(-1)!.buttons.at(-1)!.run!('');
+  await vi.waitFor(() => expect(removed).toHaveLength(2));
 });

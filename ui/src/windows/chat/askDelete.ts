@@ -35,15 +35,17 @@ const longestUpload = 600_000; // milliseconds
 // The pictures that were uploaded for a deleted message and are no longer used. Anybody can write a message that
 // names the picture of somebody else. So pictures stay if other messages show them, and also if they are older
 // than the message, because the message to which they belong may no longer be on the page. The name of each
-// picture begins with the time of its upload.
-function unusedPictures(server: Server, { channelId, text, timestamp }: ChatMessage): StoredPicture[] {
+// picture begins with the time of its upload. The user's own messages name no such pictures, so their pictures are
+// also deleted if the server's clock is wrong.
+function unusedPictures(server: Server, { channelId, text, timestamp, own }: ChatMessage): StoredPicture[] {
   const lines = server.chat.state.get().conversations[channelId]?.lines ?? [];
   const used = lines.flatMap((line) =>
     line.kind === 'message' ? takePictures(line.message.text).pictures.map(({ name }) => name) : [],
   );
   const isOwn = (name: string) => {
     const uploadedAt = Number(/^img-(\d+)-[\da-f]+\.[a-z]+$/.exec(name)?.[1]);
-    return Math.abs(timestamp - uploadedAt) < longestUpload && !used.includes(name);
+    const isNew = own ? uploadedAt > 0 : Math.abs(timestamp - uploadedAt) < longestUpload;
+    return isNew && !used.includes(name);
   };
   return takePictures(text).pictures.filter(({ cid, name }) => `ch-${cid}` === channelId && isOwn(name));
 }
