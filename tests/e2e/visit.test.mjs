@@ -210,6 +210,17 @@ test('a user gets into the wanted channel, or reads that they are elsewhere', as
     await shows(page, '.notices', 'Attic: This channel does not exist\nYou are now in Lobby.');
   });
 
+  await t.test('closing a notice leaves the question below it open', async () => {
+    await press(page, 'Change my name');
+    await page.waitForSelector('.dialog');
+    const count = () => page.$$eval('.notice', (all) => all.length);
+    const before = await count();
+    await page.click('.notice-close');
+    await until('one notice less', async () => (await count()) < before);
+    assert.ok(await page.$('.dialog'));
+    await page.keyboard.press('Escape');
+  });
+
   await t.test('the name of a nested channel is enough, in any letter case', async () => {
     await follow('chess');
     await shows(page, '.voice-dock', 'Mira · Chess');

@@ -3,6 +3,7 @@ import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { isAtWork } from '../actions/oneByOne';
 import { outcomeText } from '../backend/backend';
 import { closeDialog, type DialogButton, dialogs, type OpenDialog, showFailure } from '../stores/dialogs';
+import { closesDialog } from './Dialogs';
 import { Markup } from './markup/Markup';
 import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';
@@ -94,6 +95,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
       // A click beside the dialog closes it, but not if the user has typed something: the click may be a
       // mistake.
       isDismissable={!isDeaf && !isTouched && !isShownOnce}
+      shouldCloseOnInteractOutside={closesDialog}
       // Escape does not close the dialog while its action is running. The user might think that the action
       // has finished.
       isKeyboardDismissDisabled={isShownOnce || !canBeRead || (busy && isAtWork())}

@@ -2,6 +2,7 @@ import { Download, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components';
 import { errorText, request } from '../../../backend/backend';
+import { closesDialog } from '../../../components/Dialogs';
 import { run } from '../../../stores/dialogs';
 import { t } from '../../../texts';
 import type { StoredPicture } from './channels';
@@ -37,7 +38,13 @@ export default function PictureView({ connectionId, stored, close }: PictureView
   }
 
   return (
-    <ModalOverlay className="modal-overlay" isOpen isDismissable onOpenChange={(isOpen) => isOpen || close()}>
+    <ModalOverlay
+      className="modal-overlay"
+      isOpen
+      isDismissable
+      shouldCloseOnInteractOutside={closesDialog}
+      onOpenChange={(isOpen) => isOpen || close()}
+    >
       <Modal className="picture-view">
         <Dialog aria-label={t('picture.label')}>
           <div className="picture-buttons">
