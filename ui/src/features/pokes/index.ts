@@ -2,6 +2,7 @@ import { callUser } from '../../actions/desktopNotice';
 import { bindingLabel } from '../../actions/hotkeys';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { announce, dialogs, dismissNotice, run, showNotice } from '../../stores/dialogs';
+import { watchCrowds } from '../../stores/watchCrowds';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { askPoke } from './askPoke';
@@ -60,10 +61,13 @@ export const pokes: Feature = {
   },
   parts: () => import('./parts'),
   start() {
+    const isTooMuch = watchCrowds();
     onEvent('connection:on-poke', (poke) => {
-      const way = `${bindingLabel(keys, '+')}: ${t('menu.pokes')}`;
-      announce(spokenPoke(poke));
-      announce(way);
+      // If somebody pokes again and again, screen readers only read out the first pokes.
+      if (!isTooMuch(poke.invokerUid || `${poke.connectionId} ${poke.invokerId}`)) {
+        announce(spokenPoke(poke));
+        announce(`${bindingLabel(keys, '+')}: ${t('menu.pokes')}`);
+      }
       waiting.push(poke);
       waiting.splice(0, waiting.length - mostWaiting);
       showPokes();

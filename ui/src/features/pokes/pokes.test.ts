@@ -1,10 +1,12 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { EventRecord } from '../../backend/backend';
-import { closeDialog, dialogs, notices, openDialog } from '../../stores/dialogs';
+import { announced, closeDialog, dialogs, notices, openDialog } from '../../stores/dialogs';
 
 const listeners: ((record: EventRecord) => void)[] = [];
 const emit = (channel: string, message: string) =>
-  listeners.forEach((listener) => listener({ channel, args: [{ message, invokerName: message }] }));
+  listeners.forEach((listener) =>
+    listener({ channel, args: [{ message, invokerName: message, invokerUid: message }] }),
+  );
 const asked: [channel: string, message?: string][] = [];
 
 beforeAll(async () => {
@@ -32,6 +34,12 @@ test('a poke waits until the question in the main window is answered', () => {
   expect(asked).toEqual(shown('one'));
   closeDialog(dialogs.get()[0]!);
   expect(asked).toEqual(shown('one', 'two', 'three'));
+});
+
+test('screen readers do not read out somebody who pokes again and again, but everybody else', () => {
+  announced.set([]);
+  for (const name of ['Troll', 'Troll', 'Troll', 'Troll', 'Troll', 'Ana']) emit('connection:on-poke', name);
+  expect(announced.get()).toHaveLength(2 * 4); // each poke, and the key that leads to it
 });
 
 test('if the poke window would take the focus there is one notice for all pokes, and a click opens the window', async () => {
