@@ -3,7 +3,7 @@ import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { isAtWork } from '../actions/oneByOne';
 import { outcomeText } from '../backend/backend';
 import { closeDialog, type DialogButton, dialogs, type OpenDialog, showFailure } from '../stores/dialogs';
-import { closesDialog } from './Dialogs';
+import { closesDialog } from './closesDialog';
 import { Markup } from './markup/Markup';
 import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';

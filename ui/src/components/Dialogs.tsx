@@ -57,9 +57,6 @@ const Announced = () => (
   </div>
 );
 
-// Whether a click beside a dialog closes it. A click on a notice is only meant for the notice.
-export const closesDialog = (clicked: Element): boolean => !clicked.closest('.notices');
-
 // Notices with a button are hidden while a dialog is open, because they could cover it. Error messages are
 // always visible.
 function Notices({ hasTime }: { hasTime: boolean }) {

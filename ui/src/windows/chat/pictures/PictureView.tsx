@@ -2,7 +2,7 @@ import { Download, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components';
 import { errorText, request } from '../../../backend/backend';
-import { closesDialog } from '../../../components/Dialogs';
+import { closesDialog } from '../../../components/closesDialog';
 import { run } from '../../../stores/dialogs';
 import { t } from '../../../texts';
 import type { StoredPicture } from './channels';
