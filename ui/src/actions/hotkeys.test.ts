@@ -72,12 +72,13 @@ test('keys that users also write with are recognised, to warn about them as talk
 });
 
 test('the rest of a word is no command if the user is moved to another channel while writing', () => {
-  const at = (timeStamp: number, isField: boolean, key = 'm') => {
+  const at = (timeStamp: number, isField: boolean, key = 'm', ctrlKey = false) => {
     const target = {
       closest: () => null,
       matches: (fields: string) => isField && fields.includes('textarea'),
     };
-    return commandKeys({ ...press(key, `Key${key.toUpperCase()}`), target, timeStamp } as never);
+    const event = { ...press(key, `Key${key.toUpperCase()}`), ctrlKey, target, timeStamp };
+    return commandKeys(event as never);
   };
   expect(at(1000, true)).toEqual([]);
   expect(at(1200, false)).toEqual([]);
@@ -91,6 +92,9 @@ test('the rest of a word is no command if the user is moved to another channel w
   at(3600, true);
   at(3700, true, 'Tab'); // with Tab the user leaves the text field on purpose
   expect(at(3800, false)).toEqual(['m', 'm']);
+  at(3900, true);
+  at(4000, true, '2', true); // with Ctrl+2 they go to another server
+  expect(at(4100, false)).toEqual(['m', 'm']);
 });
 
 test('a key that gets a new use loses its old one, and a notice says so', async () => {

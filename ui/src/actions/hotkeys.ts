@@ -149,8 +149,9 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   const pressed = keyBinding(event);
   const isWriting = isTextField(target) || goesOnWriting(event);
   const isWritten = types(pressed ?? '') && isWriting;
-  if (isWriting && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
-  else if (/^(Enter|Escape|Tab)$/.test(event.key)) writtenAt = -Infinity;
+  const isShortcut = event.ctrlKey || event.altKey || event.metaKey;
+  if (isWriting && !isShortcut && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
+  else if (/^(Enter|Escape|Tab|.)$/u.test(event.key)) writtenAt = -Infinity;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : bindingsOf(event);
 }
