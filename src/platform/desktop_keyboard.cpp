@@ -315,6 +315,7 @@ class DesktopKeyboard : public Keyboard {
     // does not report that, so start a new session.
     void service_changed(const std::string& name, bool is_there) {
         if (!is_there) {
+            is_binding = false;  // if the portal now reports a refusal, it does not come from the user
             lose_pressed_keys();
             lost_services.insert(name);
             start_again(name);

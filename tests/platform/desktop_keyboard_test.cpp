@@ -74,8 +74,7 @@ class FakePortal {
     // Starts or ends the portal's backend service, which has its own name on the D-Bus.
     void set_service(bool is_there) {
         std::lock_guard guard(lock);
-        constexpr auto name = "org.freedesktop.impl.portal.desktop.test";
-        EXPECT_GE(is_there ? sd_bus_request_name(bus, name, 0) : sd_bus_release_name(bus, name), 0);
+        EXPECT_GE(is_there ? sd_bus_request_name(bus, service, 0) : sd_bus_release_name(bus, service), 0);
     }
     std::vector<std::string> calls() {
         std::lock_guard guard(lock);
@@ -86,8 +85,9 @@ class FakePortal {
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
-    // How GNOME 48 answers after it has asked the user for the shortcuts. Only "Add" sends their list.
-    enum class User { is_not_asked, adds, cancels };
+    // How GNOME 48 answers after it has asked the user for the shortcuts. Only "Add" sends their list. If the
+    // backend service crashes while it asks, the portal answers as after "Cancel".
+    enum class User { is_not_asked, adds, cancels, sees_a_crash };
     std::atomic<User> user = User::is_not_asked;
     // Whether the program has an entry in the desktop's menu. Without it, the portal does not know the
     // program and refuses its requests.
@@ -141,7 +141,7 @@ class FakePortal {
                                   "Response");
         sd_bus_message_append(signal, "u", answers == User::is_not_asked ? 0 : 2);
         sd_bus_message_open_container(signal, 'a', "{sv}");
-        if (answers == User::cancels) {
+        if (answers == User::cancels || answers == User::sees_a_crash) {
             sd_bus_message_close_container(signal);
             sd_bus_send(bus, signal, nullptr);
             sd_bus_message_unref(signal);
@@ -177,6 +177,7 @@ class FakePortal {
         EXPECT_EQ(session, portal.session);
         auto shortcuts = read(message);
         sd_bus_message_read(message, "s", &window);
+        if (portal.user == User::sees_a_crash) sd_bus_release_name(portal.bus, service);
         portal.answer(message, text_at(message, "handle_token"), shortcuts, portal.user);
         return 1;
     }
@@ -215,6 +216,7 @@ class FakePortal {
         SD_BUS_PROPERTY("version", "u", version, 0, SD_BUS_VTABLE_PROPERTY_CONST),
         SD_BUS_VTABLE_END};
 
+    static constexpr const char* service = "org.freedesktop.impl.portal.desktop.test";
     static constexpr const char* failed = "org.freedesktop.portal.Error.Failed";
     const bool binds_at_once;
     bool knows_program = true;
@@ -319,10 +321,11 @@ TEST_F(DesktopKeyboardTest, TellsWhenTheUserRefusesTheKeysOnGnome) {
         bool has_keys, is_refused;
     };
     for (const Case& each : {Case{"GNOME", adds, true, false}, Case{"GNOME", cancels, false, true},
-                             Case{"KDE", cancels, false, false}}) {
+                             Case{"GNOME", sees_a_crash, false, false}, Case{"KDE", cancels, false, false}}) {
         setenv("XDG_CURRENT_DESKTOP", each.desktop, true);
         FakePortal portal(false);
         portal.user = each.user;
+        portal.set_service(true);
         auto keyboard = make_desktop_keyboard();
         watch(*keyboard, {{"talk", "Speak", "F8"}});
         if (each.has_keys || each.is_refused)
