@@ -177,7 +177,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
 
   await ipc(page, 'app:open-settings-window', { page: 'general' });
   const settings = await pageOf('settings');
-  await settings.focus('#tab-general');
+  await (await settings.waitForSelector('#tab-general')).focus();
   await hears('General');
   press('Tab');
   await hears('English Language');
