@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-test('after a text field has disappeared, the next sentence may still be meant for it', async () => {
+test('letters may be meant for a text field that has gone, or for another program if there is no message field', async () => {
   const listeners: ((event: object) => void)[] = [];
   const listen = (type: string, act: () => void) => type === 'keydown' && listeners.push(act);
   vi.stubGlobal('window', { addEventListener: listen, kq: { ipc: async () => null, on: () => {} } });
@@ -9,7 +9,7 @@ test('after a text field has disappeared, the next sentence may still be meant f
   const document = { activeElement: message, fullscreenElement: null };
   vi.stubGlobal('document', Object.assign(document, { querySelector: () => null }));
   const { commandKeys } = await import('../actions/hotkeys');
-  const { hasStrayLetters } = await import('../actions/strayLetters');
+  const { endStrayLetters, hasStrayLetters } = await import('../actions/strayLetters');
   const { startLetters } = await import('./messageField');
   startLetters();
   let time = performance.now() + 5_000; // long after the page was loaded
@@ -24,4 +24,12 @@ test('after a text field has disappeared, the next sentence may still be meant f
   type([...'my'], field);
   type([...'password', 'Enter', ...'is'], page);
   expect(hasStrayLetters()).toBe(true);
+
+  for (const hasField of [true, false]) {
+    endStrayLetters();
+    document.activeElement = hasField ? message : page;
+    time += 5_000;
+    type(['a'], page);
+    expect(hasStrayLetters()).toBe(!hasField);
+  }
 });

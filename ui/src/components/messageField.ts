@@ -68,7 +68,9 @@ export function startLetters(): void {
     if (isStray || wroteElsewhere) keepLettersStray();
     if (wroteElsewhere || isForOthers()) return;
     focusMessageField();
-    if (isStray && isTextField(document.activeElement!)) addStrayLetters();
+    // While the program connects, there is no message field yet. Users who type nevertheless do not look at this
+    // window, and may go on when the field appears.
+    if (isStray || !isTextField(document.activeElement!)) addStrayLetters();
   };
   window.addEventListener('keydown', keydown, true);
   watchStrayLetters();
