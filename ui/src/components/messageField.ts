@@ -1,5 +1,5 @@
 import { goesOnWriting, hotkeyOf, isLetter, isTextField, bindingsOf } from '../actions/hotkeys';
-import { isHeld } from '../actions/onePress';
+import { controls, isHeld } from '../actions/onePress';
 import { isEnteringWithPassword } from '../actions/people';
 import {
   addStrayLetters,
@@ -23,7 +23,6 @@ const isForOthers = (): boolean =>
   isEnteringWithPassword() ||
   document.querySelector('.modal, .menu-popover') !== null;
 
-const controls = 'button, a, input, select, textarea, label, summary, [tabindex]';
 const isInChat = (element: Element): boolean => element.closest('.chat-lines') !== null;
 
 // Whether the user's last click was in the conversation, or on something that cannot have the focus. If they
@@ -63,7 +62,7 @@ export function startLetters(): void {
       event.stopPropagation();
     }
     if (!isLetter(event) || isHeld(event)) return;
-    // If their text field has just disappeared, they may still be typing the next sentence for it.
+    // If the user's text field has just disappeared, they may still be typing the next sentence for it.
     const wroteElsewhere = goesOnWriting(event);
     if (isStray || wroteElsewhere) keepLettersStray();
     if (wroteElsewhere || isForOthers()) return;
