@@ -54,6 +54,10 @@ test('one of several cameras is shown', async (t) => {
   });
   assert.deepEqual(addresses, [], 'no server learns the addresses of this computer');
 
+  const keys = (...names) => execFileSync('xdotool', ['key', '--delay', '100', ...names]);
+  const activate = async (title) =>
+    execFileSync('xdotool', ['windowactivate', '--sync', (await watcher.window(title)).id]);
+  await activate('Talvori KQ'); // gets the focus again when the picture's window closes, and not Mira's window
   await press(ana, 'In a window of its own');
   await watcher.window('What Mira shows');
   const own = await watcher.pageAt(await ana.evaluate(() => new URL('/popout.html', location.href).href));
@@ -62,9 +66,7 @@ test('one of several cameras is shown', async (t) => {
     await own.mouse.click(200, 200, { clickCount: 2 });
     await until(`full screen: ${fills}`, () => own.evaluate((is) => !document.fullscreenElement !== is, fills));
   }
-  const keys = (...names) => execFileSync('xdotool', ['key', '--delay', '100', ...names]);
-  const { id } = await watcher.window('What Mira shows');
-  execFileSync('xdotool', ['windowactivate', '--sync', id]);
+  await activate('What Mira shows');
   await ipc(ana, 'voice:set-muted', false);
   await ipc(ana, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-mute', binding: 'f7' }] });
   keys('ctrl+w', 'Alt_L', 'ctrl+t', 'F7');

@@ -257,7 +257,8 @@ function openInWindow(picture: MediaStream, title: string): void {
     root.render(<PoppedOut picture={picture} title={title} />);
     child.addEventListener('pagehide', close);
     child.addEventListener('keydown', ({ key }) => key === 'Escape' && close());
-    child.addEventListener('blur', expectLetters); // the focus may move to the main window
+    // The focus may move to the main window. On a busy computer, it does so long after a closed window lost it.
+    for (const left of ['blur', 'pagehide']) child.addEventListener(left, expectLetters);
     passOnKeys(child);
     keepToTalking(child);
   });
