@@ -130,12 +130,16 @@ export function pace({ samples, done, total }: Amounts, now: number): { speed: n
 
 export const transfers = new Transfers();
 
+// Whether files are waiting for their turn. Until the last ones have begun, the files that arrive are not
+// announced: somebody who uploads hundreds of photos would hear nothing else for minutes.
+export const areFilesWaiting = (): boolean => transfers.list.get().some(({ status }) => status === 'waiting');
+
 type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 
 let isListening = false;
 
-// Calls `ended` for each transfer that has finished or failed. The argument `isMissed` is true if the
-// transfer took long and the user is now in another program.
+// Calls `ended` for each transfer that has failed, or has finished while no others were waiting. The argument
+// `isMissed` is true if the transfer took long and the user is now in another program.
 export function followTransfers(ended: TellEnd): void {
   if (isListening) return;
   isListening = true;
@@ -170,10 +174,11 @@ function noticeEnds(tell: TellEnd): void {
   const told = new Set<string>();
   transfers.list.subscribe(() => {
     for (const transfer of transfers.list.get()) {
-      const { key, began, ended } = transfer;
+      const { key, began, ended, status } = transfer;
       if (ended === 0 || told.has(key)) continue;
       told.add(key);
-      if (!transfer.isRefusedWithOthers) tell(transfer, ended - began >= long && !document.hasFocus());
+      if (transfer.isRefusedWithOthers || (status === 'finished' && areFilesWaiting())) continue;
+      tell(transfer, ended - began >= long && !document.hasFocus());
     }
   });
 }

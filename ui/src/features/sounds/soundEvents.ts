@@ -8,6 +8,7 @@ import { runThrottled } from '../../stores/runThrottled';
 import { recording } from '../../stores/recording';
 import { isRead, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
+import { areFilesWaiting } from '../../stores/transfers';
 import type { Play } from './play';
 
 // The sound for each reason of a disconnect. Reason 3 is a lost connection. The other reasons come from the
@@ -24,9 +25,12 @@ const whisperPause = 5_000; // milliseconds without a whisper until the next one
 // Plays a sound for each event. For many events, the backend tells which sound to play. For all others, this
 // function chooses the sound.
 export function followSoundEvents(play: Play): void {
-  onEvent('connection:on-sound-event', ({ key, connectionId }) =>
-    play(key, `${connectionId} ${serverById(connectionId)?.tree.self.get()?.parentId}`),
-  );
+  onEvent('connection:on-sound-event', ({ key, connectionId }) => {
+    const source = `${connectionId} ${serverById(connectionId)?.tree.self.get()?.parentId}`;
+    // `runThrottled` waits until the list of transfers is up to date.
+    if (key.startsWith('file.')) runThrottled(() => areFilesWaiting() || play(key, source));
+    else play(key, source);
+  });
   onEvent('connection:on-poke', ({ connectionId, invokerId, invokerUid }) =>
     play('user.poked.self', invokerUid || `${connectionId} ${invokerId}`),
   );

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { voiceState } from '../../../dev/world';
 import type { EventRecord } from '../../backend/backend';
+import { followTransfers } from '../../stores/transfers';
 import { soundFile, startEventSounds } from './play';
 import { followSoundEvents } from './soundEvents';
 
@@ -121,6 +122,20 @@ test('where people come and go all the time, only the first three are announced 
     ['joined', ...Array.from({ length: 4 }, () => 'poked.self')].map((key) => `de/user.${key}.wav`),
   );
   vi.useRealTimers();
+});
+
+test('many files are announced when the last ones arrive', async () => {
+  const arrives = async (id: number) => {
+    const file = { id, direction: 'upload', path: `/${id}`, bytesTransferred: 1, totalBytes: 1 };
+    tell('connection:on-file-transfer-progress', { ...file, status: 'finished' });
+    tell('connection:on-sound-event', { key: 'file.upload.finished' });
+    await new Promise((done) => setTimeout(done, 100)); // the list of transfers follows with a short delay
+    return played.length;
+  };
+  followTransfers(() => {});
+  tell('connection:on-file-transfer-waiting', { id: 1, direction: 'upload', path: '/1', status: 'waiting' });
+  tell('connection:on-file-transfer-waiting', { id: 2, direction: 'upload', path: '/2', status: 'waiting' });
+  expect([await arrives(1), await arrives(2)]).toEqual([0, 1]);
 });
 
 test('sound packs may write event names in any letter case', () => {
