@@ -72,7 +72,6 @@ export function startMainPageTasks(): void {
       run: () => run(request('connection:connect-favorites')),
     }),
   );
-  onEvent('app:on-lost-page-back', () => showNotice(t('lostPage.isBack')));
   onEvent('voice:on-whisper-error', ({ words }) => showFailure(say(words)));
   watchHostMessages();
   watchQuitQuestion();

@@ -122,14 +122,17 @@ test('users who have forgotten their open microphone are notified when others he
   await pass(0.1);
   expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
 
-  // After a long sleep the microphone is muted. The notice disappears once the user unmutes it, here or in
-  // another window.
+  // After a long sleep the microphone is muted, and also after the window has hung. The notice stays until the
+  // user unmutes it, here or in another window.
   const { notices } = await import('../../stores/dialogs');
-  hear({ muted: true });
-  backend.emit('voice:on-closed-after-sleep', null);
-  expect(notices.get()).toMatchObject([{ action: { label: 'Unmute microphone' } }]);
-  hear({ muted: false });
-  expect(notices.get()).toEqual([]);
+  for (const reason of ['voice:on-closed-after-sleep', 'app:on-lost-page-back'] as const) {
+    hear({ muted: true });
+    backend.emit(reason, null);
+    await pass(1);
+    expect(notices.get(), reason).toMatchObject([{ action: { label: 'Unmute microphone' } }]);
+    hear({ muted: false });
+    expect(notices.get(), reason).toEqual([]);
+  }
 });
 
 test('users whom somebody moves to where others hear them are notified, also outside of the window', async () => {

@@ -68,7 +68,7 @@ export async function tellAfterHiding(): Promise<void> {
 export function tellOpenMicrophone(): void {
   tellAfterStart();
   tellAfterAbsence();
-  tellAfterSleep();
+  tellAfterMuting();
   onLetTalk(() => quietly(tellOfLeave()));
 }
 
@@ -121,11 +121,12 @@ function tellAfterAbsence(): void {
   }
 }
 
-// After a long sleep of the computer, the backend mutes the microphone, so that nobody hears the user
-// unexpectedly. A notice tells the user and has a button to unmute.
-function tellAfterSleep(): void {
-  onEvent('voice:on-closed-after-sleep', () => {
-    const notice = showNotice(t('voice.closedAfterSleep'), false, {
+// After a long sleep of the computer, and after the window has hung, the microphone is muted, so that nobody hears
+// the user unexpectedly. A notice tells the user and has a button to unmute. It stays, because they may be in
+// another program, and talk to people who do not hear them.
+function tellAfterMuting(): void {
+  const tell = (key: 'voice.closedAfterSleep' | 'lostPage.isBack') => () => {
+    const notice = showNotice(t(key), false, {
       label: t('voice.unmute'),
       run: () => run(clickSoundKey('microphone-toggle')),
     });
@@ -134,5 +135,7 @@ function tellAfterSleep(): void {
       forget();
       dismissNotice(notice);
     });
-  });
+  };
+  onEvent('voice:on-closed-after-sleep', tell('voice.closedAfterSleep'));
+  onEvent('app:on-lost-page-back', tell('lostPage.isBack'));
 }
