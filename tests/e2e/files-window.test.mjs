@@ -46,8 +46,12 @@ test('files and pictures', async (t) => {
       ana.evaluate(() => document.querySelector('.picture-view img')?.naturalWidth),
     );
     assert.equal(width, 900);
+    await ana.keyboard.type('lovely'); // goes nowhere, so she writes it again
     await ana.keyboard.press('Escape');
     await ana.waitForSelector('.picture-view', { hidden: true });
+    await ana.keyboard.type('lovely');
+    await ana.keyboard.press('Enter');
+    await shows(ana, '.message.own', 'lovely');
     await mira.waitForSelector('.attachments', { hidden: true });
   });
 

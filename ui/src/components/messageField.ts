@@ -21,7 +21,7 @@ const isForOthers = (): boolean =>
   document.fullscreenElement !== null ||
   dialogs.get().length > 0 ||
   isEnteringWithPassword() ||
-  document.querySelector('.modal, .menu-popover') !== null;
+  document.querySelector('.modal-overlay, .menu-popover') !== null;
 
 const isInChat = (element: Element): boolean => element.closest('.chat-lines') !== null;
 
