@@ -47,7 +47,7 @@ test('files and pictures', async (t) => {
     );
     assert.equal(width, 900);
     await ana.keyboard.type('lovely'); // goes nowhere, so she writes it again
-    await ana.keyboard.press('Escape');
+    await ana.keyboard.press('Enter'); // presses "Close"
     await ana.waitForSelector('.picture-view', { hidden: true });
     await ana.keyboard.type('lovely');
     await ana.keyboard.press('Enter');

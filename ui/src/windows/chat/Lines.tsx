@@ -111,6 +111,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
   // message. From there, the arrow keys move to the other links or delete buttons. Escape moves the focus
   // back to the conversation.
   function onKeyDown(event: KeyboardEvent): void {
+    // React also sends the keys that are pressed in an enlarged picture.
+    if (!event.currentTarget.contains(event.target as Node)) return;
     const all = (what: string) => [...scroller.current!.querySelectorAll<HTMLElement>(what)];
     const deletes = all('.delete-message');
     const links = all('a, button:not(.delete-message)');
