@@ -25,10 +25,10 @@ export async function finishWork(patience: number): Promise<void> {
   while (isAtWork() && performance.now() < end) await new Promise((done) => setTimeout(done, 20));
 }
 
-// A server takes a burst of requests for an attack, and may kick or ban the user. So after this many items there
-// is a pause before each further one.
-const mostAtOnce = 20;
-const pause = 100; // milliseconds
+// A server takes a burst of requests for an attack, and may kick or ban the user. So after this many requests there
+// is a pause before each further item.
+export const mostAtOnce = 20;
+export const pause = () => new Promise((done) => setTimeout(done, 100));
 
 // Returns a function that does the work for all items, one after the other. If it fails for one item, the
 // others are still done. If the user tries again, only the items that are left are included.
@@ -42,7 +42,7 @@ export function oneByOne<T>(
     const failed: T[] = [];
     const refused = new Map<string, string[]>(); // error text -> names of the items that failed with it
     for (const [i, item] of left.entries()) {
-      if (i >= mostAtOnce) await new Promise((done) => setTimeout(done, pause));
+      if (i >= mostAtOnce) await pause();
       try {
         await work(item);
       } catch (error) {

@@ -32,6 +32,12 @@ test('a text is sent after its picture, and returns to the message field if the 
   expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
   expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
 
+  // Many pictures are no flood of requests.
+  attachments.change({ files: Array.from({ length: 12 }, () => new File(['x'], 'party.png')) });
+  const begin = performance.now();
+  await sendAttachments(server, 'ch-1', '');
+  expect(performance.now() - begin).toBeGreaterThan(400);
+
   // The tab connects to another server before the message is sent. The people on that server must not get the
   // message.
   backend.emit('connection:on-connections-changed', {

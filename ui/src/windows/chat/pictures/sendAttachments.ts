@@ -1,4 +1,5 @@
 import { sendMessage, tellLosses, tellUnsent } from '../../../actions/messages';
+import { mostAtOnce, pause } from '../../../actions/oneByOne';
 import { errorText, request } from '../../../backend/backend';
 import { trackWaiting } from '../../../stores/asked';
 import { onServer, type Server } from '../../../stores/servers';
@@ -36,6 +37,8 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
   return attachments;
 }
 
+const requestsForOne = 3; // for the folder, the file and the message
+
 // Sends each picture in its own message, and then the text. If a picture cannot be sent, the unsent pictures
 // and the text are kept, so that the user can try again.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
@@ -47,7 +50,8 @@ export async function sendAttachments(server: Server, conversation: string, text
   attachments.change({ isBusy: true, failure });
   const { files } = attachments.get(); // pictures that the user adds from now on are not sent this time
   try {
-    for (const file of files) {
+    for (const [i, file] of files.entries()) {
+      if (i * requestsForOne >= mostAtOnce) await pause();
       const data = new Uint8Array(await file.arrayBuffer());
       const stored = await withPassword(
         { ...channel, name },
