@@ -46,6 +46,8 @@ test('files and pictures', async (t) => {
       ana.evaluate(() => document.querySelector('.picture-view img')?.naturalWidth),
     );
     assert.equal(width, 900);
+    keyboard('windowactivate', '--sync', (await anas.window('Talvori KQ')).id);
+    keyboard('key', 'ctrl+w'); // does not leave the server
     await ana.keyboard.type('lovely'); // goes nowhere, so she writes it again
     await ana.keyboard.press('Enter'); // presses "Close"
     await ana.waitForSelector('.picture-view', { hidden: true });

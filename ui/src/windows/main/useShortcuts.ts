@@ -16,7 +16,7 @@ export function useShortcuts(
 
   useEffect(() => {
     let isAltAlone = false;
-    const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
+    const isBusy = () => document.querySelector('.modal-overlay, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
       // A video can have its own window. `passOnKeys` forwards the keys from there to this page, so that the
