@@ -35,3 +35,27 @@ test('letters are only stray after the user has come from another program', asyn
   expect(comeBackFrom({}, click), 'another program, by the tray icon').toBe(false);
   vi.useRealTimers();
 });
+
+test('a text for another program presses no control in our other windows', async () => {
+  vi.resetModules();
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq: { on() {} }, matches: () => false }));
+  vi.stubGlobal('document', { activeElement: window });
+  vi.useFakeTimers({ toFake: ['performance'] });
+  (await import('./strayLetters')).stopStrayPresses();
+  const isStopped = (key: string) => {
+    const press = Object.assign(new Event('keydown', { cancelable: true }), { key });
+    vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(performance.now());
+    window.dispatchEvent(press);
+    return press.defaultPrevented;
+  };
+  window.dispatchEvent(new Event('blur'));
+  vi.advanceTimersByTime(5_000);
+  window.dispatchEvent(new Event('focus'));
+  vi.advanceTimersByTime(700);
+  isStopped('a');
+  vi.advanceTimersByTime(700);
+  expect(isStopped(' '), 'the user is still typing').toBe(true);
+  vi.advanceTimersByTime(1_100);
+  expect(isStopped(' ')).toBe(false);
+  vi.useRealTimers();
+});

@@ -1,4 +1,6 @@
 import { onEvent } from '../backend/backend';
+import { isLetter, isTextField } from './hotkeys';
+import { usesTab } from './talkKeys';
 
 // When the main window gets the focus, the user may still be typing a text for another program. Letters that
 // they type within this time go into the message, but the user has to confirm this message.
@@ -21,7 +23,7 @@ export const hasStrayLetters = (): boolean => isInMessage;
 export const areLettersStray = (press?: Event): boolean => timeOf(press) - arrivedAt < settling;
 // Whether a key would press a control that the user may have forgotten: it had the focus before they left.
 export const isStrayPress = (press: KeyboardEvent): boolean =>
-  /^( |Enter)$/.test(press.key) && areLettersStray(press) && press.target === focusedBefore;
+  /^( |Enter)$/.test(press.key) && areLettersStray(press) && press.target === focusedBefore && !usesTab();
 export const keepLettersStray = (): void => void (arrivedAt = performance.now());
 export const addStrayLetters = (): void => void (isInMessage = true);
 
@@ -39,8 +41,8 @@ export function endStrayLetters(): void {
 const otherWindows = new BroadcastChannel('focus');
 let isInOtherWindow = false; // another window of ours, or an embedded page in this one, had the focus last
 
-// Tells the main window whether this window has the focus. When it closes, the main window may get the focus,
-// and the user has not left the program.
+// Tells our other windows whether this one has the focus. When it closes, another one may get the focus, and the
+// user has not left the program.
 export function tellFocus(): void {
   const tell = () => otherWindows.postMessage(document.hasFocus());
   if (document.hasFocus()) tell();
@@ -67,4 +69,18 @@ export function watchStrayLetters(): void {
   });
   onEvent('app:on-main-window-wanted', expectLetters);
   for (const meant of ['pointerdown', 'submit']) window.addEventListener(meant, endStrayLetters, true);
+}
+
+// Keeps a text for another program from pressing controls. The main window does this in `startLetters`.
+export function stopStrayPresses(): void {
+  watchStrayLetters();
+  const keydown = (event: KeyboardEvent) => {
+    if (isTextField(event.target as Element)) return;
+    if (isStrayPress(event)) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+    if (isLetter(event) && areLettersStray(event)) keepLettersStray();
+  };
+  window.addEventListener('keydown', keydown, true);
 }

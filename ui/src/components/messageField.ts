@@ -57,7 +57,7 @@ export function startLetters(): void {
     if (event.defaultPrevented || !event.isTrusted || isTextField(event.target as Element)) return;
     if (hotkeyOf(bindingsOf(event))) return;
     const isStray = areLettersStray(event);
-    if ((isStrayPress(event) && !usesTab()) || sendMessage(event)) {
+    if (isStrayPress(event) || sendMessage(event)) {
       event.preventDefault();
       event.stopPropagation();
     }
