@@ -50,6 +50,7 @@ test('the settings stay on the page that the user has chosen, until another one 
   await open('plugins');
   const page = await program.page('settings');
   await page.locator('#tab-general').click();
+  await ipc(main, 'app:patch-view-preferences', { language: 'nl' });
   await ipc(main, 'app:sync-application-language', { language: 'nl' });
   await shows(page, 'h2', 'Algemeen');
   await open('plugins'); // requests the settings page "Plug-ins" again, so the window must leave the page "General"
