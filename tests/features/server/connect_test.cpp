@@ -457,6 +457,9 @@ TEST_F(ConnectRequest, AFavouriteThatFailsDoesNotOpenTheMicrophoneOnAnotherOne) 
             runtime.spawn(connect_favourites(windows));
             runtime.run_for(61s);
             EXPECT_EQ(heard_on(), talks_before ? "three" : "nobody") << refuses;
+            // Another wrong password does not open the microphone elsewhere, either.
+            if (refuses) EXPECT_EQ(connect("two", {{"reconnect", *registry.active}}), wrong_password);
+            EXPECT_EQ(heard_on(), talks_before ? "three" : "nobody") << refuses;
             // The user gives up the favourite that has failed. Now the other one gets the microphone.
             ask("connection:disconnect", {{"connectionId", *registry.active}});
             EXPECT_EQ(heard_on(), talks_before ? "three" : "one") << refuses;
