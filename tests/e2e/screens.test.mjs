@@ -104,8 +104,9 @@ test('a screen is shown, watched and stopped', async (t) => {
         const { activeElement } = document;
         return activeElement.closest('.stage-large') ? activeElement.ariaLabel : activeElement.tagName;
       });
+    // The browser tells the page a moment later. The page then disables everything behind the picture.
     const fills = (wanted) =>
-      until(`full screen: ${wanted}`, () => ana.evaluate((is) => !document.fullscreenElement !== is, wanted));
+      until(`full screen: ${wanted}`, () => ana.evaluate((is) => !document.querySelector('[inert]') !== is, wanted));
     await ana.focus('.stage-large [aria-label="Full screen"]');
     await ana.keyboard.press('Enter');
     await fills(true);
