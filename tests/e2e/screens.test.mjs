@@ -110,6 +110,9 @@ test('a screen is shown, watched and stopped', async (t) => {
     await ana.focus('.stage-large [aria-label="Full screen"]');
     await ana.keyboard.press('Enter');
     await fills(true);
+    await ana.keyboard.down('Control');
+    await ana.keyboard.press('w'); // does not leave the server
+    await ana.keyboard.up('Control');
     const reached = new Set();
     for (let i = 0; i < 8; ++i) {
       await ana.keyboard.press('Tab');

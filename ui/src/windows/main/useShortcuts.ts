@@ -35,9 +35,10 @@ export function useShortcuts(
       if (entry && entry !== '-') {
         event.preventDefault();
         if (entry.disabled || (isHeld(event) && !entry.repeats)) return;
-        // Ctrl+W closes the conversation, but not while the user is writing. In many programs it deletes the
-        // last word.
-        if (keys === 'ctrl+w' && event.target instanceof HTMLTextAreaElement && event.target.value) return;
+        // Ctrl+W closes the conversation or leaves the server, but not while the user is writing: in many
+        // programs it deletes the last word. In full screen they may want to close the picture.
+        const isWriting = event.target instanceof HTMLTextAreaElement && event.target.value;
+        if (keys === 'ctrl+w' && (isWriting || document.fullscreenElement)) return;
         leaveMenu?.();
         entry.run?.();
       } else if (keys === 'f10') {
