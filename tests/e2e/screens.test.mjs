@@ -151,6 +151,27 @@ test('a screen is shown, watched and stopped', async (t) => {
     await ana.waitForSelector('.stage-large [aria-label="Stop watching"]:focus');
   });
 
+  await t.test('the newest message stays in sight when a shared screen makes the pictures smaller', async () => {
+    const { cid, path, name } = await mira.evaluate(async () => {
+      const canvas = new OffscreenCanvas(200, 220);
+      canvas.getContext('2d').fillRect(0, 0, 200, 220);
+      const data = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+      return window.kq.ipc('chat:upload-image', { channelId: 'ch-1', password: '', data });
+    });
+    for (const text of [`[img]${cid}${path}/${name}[/img]`.repeat(3), 'one of many lines\n'.repeat(30)])
+      await ipc(mira, 'chat:send-message', { channelId: 'ch-1', text });
+    await press(ana, 'Stop watching');
+    await ana.setViewport({ width: 720, height: 540 });
+    for (const tab of ['Server', 'Lobby']) await ana.locator(`.chat-tab::-p-text(${tab})`).click();
+    const heights = () => ana.$$eval('.chat-picture img', (all) => all.map(({ height }) => height).join());
+    await until('the pictures', async () => (await heights()) === '220,220,220');
+    await ana.locator('.stage .kq-btn').click();
+    await until('smaller pictures', async () => !(await heights()).includes('220'));
+    await moves(ana);
+    assert.equal(await ana.$('.to-end'), null);
+    await ana.setViewport(null);
+  });
+
   await t.test('a share shows the current name of its owner', async () => {
     for (const nickname of ['Mia', 'Mira']) {
       await ipc(mira, 'connection:set-own-nickname', { nickname });
