@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hear, ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 // The size of the largest video on the page, and how many pictures it has shown.
@@ -96,6 +96,20 @@ test('a screen is shown, watched and stopped', async (t) => {
     const bottomOf = (selector) => ana.$eval(selector, (element) => element.getBoundingClientRect().bottom);
     assert.ok((await bottomOf('.stage-large video')) <= (await bottomOf('.stage-large')), 'the picture is cut off');
     await shows(mira, '.sharing', 'Viewers: 1');
+  });
+
+  await t.test('in a narrow window, the first click of a double click does not make the tree smaller', async () => {
+    const resize = async (width, height) => {
+      await ipc(ana, 'app:resize-current-window', { width, height });
+      await until('the size', () => ana.evaluate((wanted) => innerWidth === wanted, width));
+    };
+    const height = () => ana.$eval('[role=tree]', ({ clientHeight }) => clientHeight);
+    await resize(720, 540);
+    const before = await height();
+    await ana.click(row('Games'));
+    await shows(ana, '.info-panel-shell', 'Games');
+    assert.equal(await height(), before);
+    await resize(1280, 720);
   });
 
   await t.test('in full screen the focus stays there, and afterwards it is back at its place', async () => {

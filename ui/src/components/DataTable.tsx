@@ -8,7 +8,6 @@ import {
   useMemo,
   useRef,
   useState,
-  useSyncExternalStore,
 } from 'react';
 import { latinLetterOf } from '../actions/hotkeys';
 import { showMenu } from '../actions/systemMenu';
@@ -20,6 +19,7 @@ import { fits, labelOf, type TableAction } from './tableActions';
 import { TableHead } from './TableHead';
 import { TableTools } from './TableTools';
 import { type Column, found, searchTexts, sorted, type Sorting } from './tableRows';
+import { useNarrow } from './useNarrow';
 import { selectionModeOf, useRows } from './useRows';
 
 interface DataTableProps<Row> {
@@ -109,7 +109,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     if (document.activeElement === document.body) (search.current ?? list.ref.current)?.focus();
   }, []);
 
-  const isNarrow = useNarrow();
+  const isNarrow = useNarrow(760);
   const inSight = isNarrow ? columns.filter(({ isExtra }) => !isExtra) : columns;
   const template = { gridTemplateColumns: inSight.map(({ width }) => width).join(' ') };
 
@@ -280,14 +280,3 @@ const countText = (shown: number, all: number): string =>
   shown === all
     ? t(all === 1 ? 'table.entry' : 'table.entries', { count: all })
     : t('table.some', { count: shown, all });
-
-const narrow = matchMedia('(max-width: 760px)');
-
-const useNarrow = (): boolean =>
-  useSyncExternalStore(
-    (changed) => {
-      narrow.addEventListener('change', changed);
-      return () => narrow.removeEventListener('change', changed);
-    },
-    () => narrow.matches,
-  );

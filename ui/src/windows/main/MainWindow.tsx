@@ -4,6 +4,7 @@ import { hasEnded } from '../../backend/connection';
 import { ChatArea } from '../chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
+import { useNarrow } from '../../components/useNarrow';
 import { TreePane } from '../tree/TreePane';
 import { VoiceDock } from '../voice/VoiceDock';
 import { InfoPanel } from '../info/InfoPanel';
@@ -70,7 +71,10 @@ export default function MainWindow() {
   hasForm.current =
     !active || (!wasThere && (hasEnded(state) || (state === 'connecting' && hasForm.current)));
   const server = hasForm.current ? null : active;
-  const makesRoom = useMakesRoom(server);
+  // In a narrow window, the info panel is below the channel tree. There it takes no space from the stream. If it
+  // appeared at the first click of a double click, the second one would hit the panel.
+  const isBelowTree = useNarrow(860) && !shown.channelTreePoppedOut;
+  const makesRoom = useMakesRoom(server) && !isBelowTree;
   const info = shown.showInfoPanel && !makesRoom && server;
   const classes = [
     'workspace',
