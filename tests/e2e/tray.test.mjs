@@ -18,7 +18,8 @@ const input = (...what) => void execFileSync('xdotool', what.map(String));
 // Starts a panel at the top left of the screen. It contains only our icon.
 function startPanel(t) {
   const panel = spawn('trayer', '--edge top --align left --widthtype request --height 32'.split(' '));
-  t.after(() => panel.kill());
+  const end = once(panel, 'exit');
+  t.after(() => (panel.kill(), end)); // or the next panel would find this one, and not start
   return panel;
 }
 const iconIsShown = (program) => until('the icon', () => program.output.includes('notification-area icon active'));
