@@ -190,6 +190,9 @@ test('neither a click nor a pasted link discards what was entered for a favourit
     await shows(page, '.side-item[aria-current=true]', next);
     assert.equal((await values()).includes('Chess'), next === 'Club');
   }
+  await press(page, 'New');
+  await page.keyboard.type('Friends'); // the name of the new favourite
+  assert.equal((await values())[0], 'Friends');
 });
 
 test('a dialog for a password takes no words that the user is typing into the chat', async (t) => {

@@ -130,6 +130,7 @@ export default function FavoritesWindow() {
         <Editor
           key={bookmark?.id ?? 'new'}
           bookmark={bookmark ?? { id: '', label: '', address: '', nickname: settings.get().nickname }}
+          takesFocus={isNew}
           save={save}
         />
       )}
@@ -146,7 +147,13 @@ const texts: [keyof Bookmark, TextKey, string][] = [
   ['channelPassword', 'connect.channelPassword', 'password'],
 ];
 
-function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookmark) => Promise<void> }) {
+interface EditorProps {
+  bookmark: Bookmark;
+  takesFocus: boolean;
+  save: (bookmark: Bookmark) => Promise<void>;
+}
+
+function Editor({ bookmark, takesFocus, save }: EditorProps) {
   const [now, setNow] = useState(bookmark);
   const [shown, setShown] = useState(bookmark);
   const account = useForumAccount();
@@ -203,6 +210,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
               <span>{t(label)}</span>
               <input
                 type={type}
+                autoFocus={takesFocus && name === 'label'}
                 required={name === 'label' || name === 'address'}
                 spellCheck={false}
                 value={String(now[name] ?? '')}
