@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sizesIn } from './keyPictures';
+import { formatsIn } from './keyPictures';
 
 const h264 = (text: string) => `00000001${text}`;
 const usual = h264('6742c028da01e0089f961000000300100000030328f1832a');
@@ -21,9 +21,12 @@ test.each([
   ['H.264 with 4:4:4 colours', h264('67f40028919680780227e2610000030001'), '1920x1088'],
   ['H.264, too large', h264('6742c03eda003f4007e9a1000003000100'), '16192x16192'],
   ['H.264, too large further on', `${usual}0000016742c03eda003f4007e9a1`, '1920x1088 16192x16192'],
-  ['H.264 with 10 bits', h264('676e0028a6cb403c0113f2c20000030002'), '1920x1088'],
+  ['H.264 with 10 bits', h264('676e0028a6cb403c0113f2c20000030002'), '1920x1088 with 10 bits'],
   ['H.264 that decoders can read in two ways', h264('6742c028d000000300da01e0089f96'), 'InfinityxInfinity'],
-])('%s', (_, bytes, sizes) => {
-  const found = sizesIn(Uint8Array.from(Buffer.from(bytes, 'hex')));
-  expect(found.map(({ width, height }) => `${width}x${height}`).join(' ')).toBe(sizes);
+])('%s', (_, bytes, formats) => {
+  const found = formatsIn(Uint8Array.from(Buffer.from(bytes, 'hex')));
+  const shown = found.map(
+    ({ width, height, bits }) => `${width}x${height}${bits > 8 ? ` with ${bits} bits` : ''}`,
+  );
+  expect(shown.join(' ')).toBe(formats);
 });

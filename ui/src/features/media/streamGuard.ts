@@ -1,18 +1,23 @@
+import type { Refusal } from './keyPictures';
 import type { EncodedStreams } from './webrtc';
 
 export interface GuardOrder extends EncodedStreams {
   video?: number; // the number of a received video, whose pictures are checked
+}
+export interface GuardReport {
+  video: number;
+  refusal: Refusal;
 }
 
 // In older browsers, encoded pictures reach a worker only by way of the page. All videos would stand still while
 // the page is busy, also those that the user sends.
 export const canGuard = (): boolean => Number(/Chrome\/(\d+)/.exec(navigator.userAgent)?.[1]) >= 122;
 
-const refused = new WeakSet<MediaStreamTrack>();
-// Whether pictures of this video were not decoded, because they are too large.
-export const isRefused = (track: MediaStreamTrack): boolean => refused.has(track);
+const refused = new WeakMap<MediaStreamTrack, Refusal>();
+// Why pictures of this video were not decoded. undefined = they were.
+export const whyRefused = (track: MediaStreamTrack): Refusal | undefined => refused.get(track);
 
-// Checks how large the pictures are that a WebRTC connection receives, before the browser decodes them. For this,
+// Checks the format of the pictures that a WebRTC connection receives, before the browser decodes them. For this,
 // all that the connection sends and receives has to pass through a script, sound as well. A worker does this, so
 // that nothing waits for the page.
 export class StreamGuard {
@@ -20,7 +25,8 @@ export class StreamGuard {
   private readonly tracks: MediaStreamTrack[] = [];
 
   constructor() {
-    this.worker.onmessage = ({ data: video }: MessageEvent<number>) => refused.add(this.tracks[video]!);
+    this.worker.onmessage = ({ data: { video, refusal } }: MessageEvent<GuardReport>) =>
+      refused.set(this.tracks[video]!, refusal);
   }
 
   // Call this as soon as a transceiver exists, and whenever it begins to receive another stream.

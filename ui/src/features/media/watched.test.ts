@@ -27,6 +27,7 @@ vi.mock('../../backend/backend', () => ({
 }));
 vi.mock('../../stores/servers', () => ({ onServer: () => ({}), serverById: () => server }));
 vi.mock('./playSound', () => ({ playSound: () => sound }));
+vi.mock('./streamGuard', () => ({ whyRefused: ({ refusal }: { refusal?: string }) => refusal }));
 vi.mock('./sessions', () => {
   const session = {
     watch: (_: string[], join: () => Promise<unknown>) =>
@@ -126,7 +127,7 @@ test('a broadcast also comes back if it failed before the connection was known t
   expect(watched.get()).toHaveLength(1);
 });
 
-test('a broadcast that becomes too large is left at once, and the user reads why', async () => {
+test('a broadcast that must not be decoded is left at once, and the user reads why', async () => {
   vi.stubGlobal(
     'MediaStream',
     class {
@@ -135,22 +136,25 @@ test('a broadcast that becomes too large is left at once, and the user reads why
     },
   );
   await list(screen(7));
-  for (const [width, height, isLeft] of [
-    [7680, 4320, false],
-    [4320, 8192, false],
-    [8193, 90, true],
-    [4321, 4321, true],
+  for (const [width, height, why, refusal] of [
+    [7680, 4320, ''],
+    [4320, 8192, ''],
+    [8193, 90, 'media.tooLarge'],
+    [4321, 4321, 'media.tooLarge'],
+    [640, 480, 'media.watchEnded', 'media.watchEnded'],
   ] as const) {
     const size = { width: 640, height: 480 };
+    const track = { kind: 'video', getSettings: () => size };
     notices.set([]);
     watched.set([]);
     await watch(server, screen(7));
-    network.take(server, '7', { kind: 'video', getSettings: () => size });
+    network.take(server, '7', track);
     await vi.advanceTimersByTimeAsync(5000);
     Object.assign(size, { width, height });
+    Object.assign(track, { refusal });
     await vi.advanceTimersByTimeAsync(1000);
-    expect(watched.get(), `${width} x ${height}`).toHaveLength(isLeft ? 0 : 1);
-    expect(notices.get()).toHaveLength(isLeft ? 1 : 0);
+    expect(watched.get(), `${width} x ${height}`).toHaveLength(why ? 0 : 1);
+    expect(notices.get()).toMatchObject(why ? [{ text: why }] : []);
   }
 });
 

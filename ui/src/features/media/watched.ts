@@ -7,7 +7,7 @@ import type { Broadcast } from './channels';
 import { isTooLarge } from './keyPictures';
 import { type PlayedSound, playSound } from './playSound';
 import { hasSession, onTrack, sessionOf } from './sessions';
-import { isRefused } from './streamGuard';
+import { whyRefused } from './streamGuard';
 
 // A camera or screen of another person that the user watches, or has asked to watch.
 export interface Watched {
@@ -93,17 +93,21 @@ function giveUp(server: Server, broadcast: Broadcast): void {
   tellEnd(broadcast);
 }
 
-const takesGigabytes = ({ picture }: Watched) =>
-  picture?.getVideoTracks().some((track) => isRefused(track) || isTooLarge(track.getSettings()));
+// Returns why the pictures must not be shown, as the key of the text for the user. undefined = they can be shown.
+function reasonToLeave({ picture }: Watched) {
+  const [track] = picture?.getVideoTracks() ?? [];
+  return track && (whyRefused(track) ?? (isTooLarge(track.getSettings()) ? 'media.tooLarge' : undefined));
+}
 
-// Checks the size of a stream's pictures each second, as long as the user is watching. If they become too
-// large, they would fill the memory, so the stream is stopped.
+// Checks a stream's pictures each second, as long as the user is watching. If they become too large, they would
+// fill the memory, so the stream is stopped.
 function followSize(picture: MediaStream): void {
   const one = watched.get().find((each) => each.picture === picture);
   if (!one) return;
-  if (!takesGigabytes(one)) return void window.setTimeout(() => followSize(picture), 1000);
+  const reason = reasonToLeave(one);
+  if (!reason) return void window.setTimeout(() => followSize(picture), 1000);
   quietly(leave(one.server, one.broadcast));
-  showNotice(t('media.tooLarge', { name: one.broadcast.nickname ?? '' }));
+  showNotice(t(reason, { name: one.broadcast.nickname ?? '' }));
 }
 
 function drop(server: Server, broadcast: Broadcast): void {
@@ -171,7 +175,7 @@ async function followList(server: Server): Promise<void> {
   const ended = watched
     .get()
     .filter((one) => one.server === server && !list.some((each) => isSame(each, one.broadcast)));
-  for (const one of ended) (takesGigabytes(one) ? drop : expectBack)(server, one.broadcast);
+  for (const one of ended) (reasonToLeave(one) ? drop : expectBack)(server, one.broadcast);
   for (const { broadcast } of ended)
     if (hasSession(server)) await sessionOf(server).leave(String(broadcast.broadcastId));
   for (const broadcast of list) {
