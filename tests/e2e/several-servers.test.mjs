@@ -62,6 +62,18 @@ test('several servers at once', async (t) => {
     await page.waitForSelector('::-p-aria([name="Unmute microphone"][role="button"])');
   });
 
+  await t.test('away on all servers, the voice controls offer only to come back on all', async () => {
+    await page.locator('::-p-xpath(//button[.="Me"])').click();
+    await page.locator('::-p-aria([name="Away…"][role="menuitem"])').click();
+    await press(page, 'On all servers');
+    await page.waitForSelector('::-p-aria([name="On all servers"][role="button"])', { hidden: true });
+    await shows(page, '.voice-dock', 'Away, so everything is muted here.');
+    const ways = await page.$$eval('.voice-dock-notes .link-btn', (all) => all.map((each) => each.innerText));
+    assert.deepEqual(ways, ['Back everywhere']);
+    await press(page, 'Back everywhere');
+    await until('the user', async () => (await list()).connections.every(({ away }) => !away));
+  });
+
   await t.test('a tooltip says what its button does now, not what it did when the mouse came', async () => {
     await page.$eval('.voice-switch', (button) => {
       button.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }));
