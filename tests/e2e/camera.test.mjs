@@ -93,8 +93,14 @@ test('the viewers of a shared screen do not see the preview of the camera', asyn
   await press(page, 'Show your screen or camera');
   await page.locator('.pick-source li button').click();
   await shows(page, '.sharing', 'Viewers: 0');
-  // Lets the test decide when a camera has opened.
   await page.evaluate(() => {
+    // Notes whether the shared picture was last told to stand still ("hold") or to go on.
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (message, ...rest) {
+      if (typeof message === 'string') window.toldCapture = message;
+      return postMessage.call(this, message, ...rest);
+    };
+    // Lets the test decide when a camera has opened.
     const { mediaDevices } = navigator;
     const open = mediaDevices.getUserMedia.bind(mediaDevices);
     mediaDevices.getUserMedia = async (wish) => {
@@ -102,6 +108,7 @@ test('the viewers of a shared screen do not see the preview of the camera', asyn
       return (window.camera = await open(wish));
     };
   });
+  const toldCapture = () => page.evaluate(() => window.toldCapture);
   const openCamera = () => page.evaluate(() => window.openCamera());
   const workElsewhere = async () => {
     const other = spawn('xmessage', ['Hello']);
@@ -118,9 +125,11 @@ test('the viewers of a shared screen do not see the preview of the camera', asyn
   await until('a camera that is off', isOff);
   comeBack();
   await page.bringToFront();
+  await until('the shared picture to go on', async () => (await toldCapture()) === 'go on');
   await press(page, 'Camera');
   await openCamera();
   await page.waitForSelector('.pick-camera video');
+  assert.equal(await toldCapture(), 'hold');
   await workElsewhere();
   await until('a camera that is off', isOff);
   assert.equal(await page.$('.pick-camera video'), null);
