@@ -37,6 +37,7 @@ const kept = 100;
 export class Transfers {
   readonly list = new Store<Transfer[]>([]);
   passed = 0; // bytes of the finished transfers; 0 again once no transfer is running
+  latestEnded = 0; // the backend's id of the transfer that has ended last
   private nextKey = 1;
 
   constructor(private readonly now = Date.now) {}
@@ -46,6 +47,7 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
+    if (isOver) this.latestEnded = id;
     // When the user starts a transfer, `carryOut` adds a temporary entry to the list. The backend's first
     // event about this transfer replaces the temporary entry. That entry may already show an error, if the
     // answer to the request came before the event.
@@ -130,9 +132,11 @@ export function pace({ samples, done, total }: Amounts, now: number): { speed: n
 
 export const transfers = new Transfers();
 
-// Whether files are waiting for their turn. Until the last ones have begun, the files that arrive are not
-// announced: somebody who uploads hundreds of photos would hear nothing else for minutes.
-export const areFilesWaiting = (): boolean => transfers.list.get().some(({ status }) => status === 'waiting');
+// Whether files are waiting for their turn behind the one that has just arrived. Until the last ones have begun,
+// the files that arrive are not announced: somebody who uploads hundreds of photos would hear nothing else for
+// minutes. An older file may wait for ever, for example on a network share that does not respond.
+export const areFilesWaiting = (): boolean =>
+  transfers.list.get().some(({ key, status }) => status === 'waiting' && Number(key) > transfers.latestEnded);
 
 type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 

@@ -124,7 +124,7 @@ test('where people come and go all the time, only the first three are announced 
   vi.useRealTimers();
 });
 
-test('many files are announced when the last ones arrive', async () => {
+test('many files are announced when the last ones arrive, also if an older one waits for ever', async () => {
   const arrives = async (id: number) => {
     const file = { id, direction: 'upload', path: `/${id}`, bytesTransferred: 1, totalBytes: 1 };
     tell('connection:on-file-transfer-progress', { ...file, status: 'finished' });
@@ -133,9 +133,14 @@ test('many files are announced when the last ones arrive', async () => {
     return played.length;
   };
   followTransfers(() => {});
-  tell('connection:on-file-transfer-waiting', { id: 1, direction: 'upload', path: '/1', status: 'waiting' });
-  tell('connection:on-file-transfer-waiting', { id: 2, direction: 'upload', path: '/2', status: 'waiting' });
-  expect([await arrives(1), await arrives(2)]).toEqual([0, 1]);
+  for (const id of [1, 2, 3])
+    tell('connection:on-file-transfer-waiting', {
+      id,
+      direction: 'upload',
+      path: `/${id}`,
+      status: 'waiting',
+    });
+  expect([await arrives(2), await arrives(3)]).toEqual([0, 1]);
 });
 
 test('sound packs may write event names in any letter case', () => {
