@@ -162,8 +162,9 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        // The user tries a favourite again that has failed at the start, for example with another password.
-        by_itself |= old->session.opened_by_itself && !old->session.connected_once &&
+        // The user tries a favourite again that has failed at the start, for example with another password,
+        // and only listens on the others.
+        by_itself |= old->session.opened_by_itself && !old->session.connected_once && !registry.transmit &&
                      is_same_server(old->session.address, options.address);
         // If the user speaks on another server, the new tab must not take the microphone.
         only_listens = was_there && registry.transmit && registry.transmit != id;

@@ -466,6 +466,28 @@ TEST_F(ConnectRequest, AFavouriteThatFailsDoesNotOpenTheMicrophoneOnAnotherOne) 
         }
 }
 
+TEST_F(ConnectRequest, AWrongPasswordForAFavouriteLeavesTheMicrophoneWhereTheUserSpeaks) {
+    Json favourites = Json::array();
+    for (auto address : {"one", "two", "three"})
+        favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
+    servers["three:9987"] = TestServer::start(runtime, {{"name", "three"}});
+    for (auto name : {"two:9987", "three:9987"}) servers[name]->world.password = hash_password("secret");
+    auto heard_on = [&] { return registry.transmit ? server_of(*registry.transmit) : "nobody"; };
+    runtime.spawn(connect_favourites(windows));
+    runtime.run_for(61s);
+    const auto two = registry.tabs[1]->session.id, three = registry.tabs[2]->session.id;
+    registry.active = registry.tabs[0]->session.id;
+    set_input_muted(registry, false);
+    EXPECT_EQ(heard_on(), "one");
+    EXPECT_EQ(connect("three", {{"reconnect", three}}), wrong_password);
+    EXPECT_EQ(heard_on(), "one");
+    EXPECT_EQ(connect("two", {{"reconnect", two}, {"password", "secret"}}), "connected");
+    EXPECT_EQ(heard_on(), "two");
+    EXPECT_EQ(connect("three", {{"reconnect", three}}), wrong_password);
+    EXPECT_EQ(heard_on(), "two");
+}
+
 TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) {
     Json favourites = Json::array({{{"id", "one"}, {"address", "one"}, {"autoConnect", true}}});
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
