@@ -59,3 +59,19 @@ test('a text for another program presses no control in our other windows', async
   expect(isStopped(' ')).toBe(false);
   vi.useRealTimers();
 });
+
+test('users who go from a popped-out picture to a window of ours have not left the program', async () => {
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq: { on() {} } }));
+  vi.stubGlobal('document', { activeElement: window });
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const page = async () => (vi.resetModules(), import('./strayLetters'));
+  const [main, tree] = [await page(), await page()];
+  tree.watchStrayLetters();
+  window.dispatchEvent(new Event('blur'));
+  vi.advanceTimersByTime(5_000);
+  main.leaveOwnWindow();
+  await new Promise((done) => setTimeout(done, 50)); // the message between the pages
+  window.dispatchEvent(new Event('focus'));
+  expect(tree.areLettersStray()).toBe(false);
+  vi.useRealTimers();
+});

@@ -49,6 +49,12 @@ export function tellFocus(): void {
   for (const moved of ['focus', 'blur']) window.addEventListener(moved, tell);
 }
 
+// Call this when the user leaves a window that this page draws into. The focus may move to any of our windows.
+export function leaveOwnWindow(): void {
+  expectLetters();
+  otherWindows.postMessage(false);
+}
+
 // Call this before a dialog for choosing a file opens. The desktop shows it, but the user stays in this program.
 export const expectFileDialog = (): void => void (isInOtherWindow = true);
 
