@@ -59,9 +59,13 @@ test('from the first start to goodbye', async (t) => {
   await t.test('after a click beside the message, Enter still sends it, and opens no link', async () => {
     await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text: 'https://example.org' });
     await page.waitForSelector('.chat-lines a');
-    for (const place of ['.chat-lines .message-text', '.voice-dock']) {
+    await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text: 'one of many lines\n'.repeat(40) });
+    await shows(page, '.chat-lines', 'one of many lines');
+    const places = ['.chat-lines .message-text', '.voice-dock', '.to-end', '[aria-label="Master volume"]'];
+    for (const place of [...places, '.greeting button']) {
       await write(page, 'Message to Lobby', place);
-      await page.click(place);
+      await page.$eval('.chat-lines', (lines) => lines.scrollTo(0, 0));
+      await page.locator(place).click();
       await page.waitForSelector('.chat-input-row textarea:not(:focus)');
       await page.keyboard.press('Enter');
       await until('the message', () => hers.evaluate((text) => window.heard.includes(text), place));
@@ -73,6 +77,11 @@ test('from the first start to goodbye', async (t) => {
     await page.focus('.chat-lines');
     await page.keyboard.press('Enter');
     await page.waitForSelector('.chat-lines a:focus');
+    // A tab may lead to an old draft, which Enter does not send.
+    await page.click('#chat-server-root');
+    await page.click('#chat-ch-1');
+    await page.keyboard.press('Enter');
+    assert.equal(await page.$eval('.chat-input-row textarea', ({ value }) => value), 'not yet');
     await page.locator('.chat-input-row textarea').fill('');
   });
 

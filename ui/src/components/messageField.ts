@@ -23,15 +23,18 @@ const isForOthers = (): boolean =>
   isEnteringWithPassword() ||
   document.querySelector('.modal-overlay, .menu-popover') !== null;
 
-const isInChat = (element: Element): boolean => element.closest('.chat-lines') !== null;
+// Where Enter sends a message that the user has begun, if their last click was there. Sliders and dividers do
+// not use this key. In the conversation, users rather mean their message than a link or button. A tab is not
+// among them, since it may have led to an old draft for other people.
+const beside = '.chat-history, .greeting, [role=separator], input[type=range]';
+const isBeside = (element: Element): boolean => element.closest(beside) !== null;
 
-// Whether the user's last click was in the conversation, or on something that cannot have the focus. If they
-// have begun a message, they then mean it with Enter, and not a link or button in the conversation.
+// Whether the last click was there, or on something that cannot have the focus.
 let hasClickedBeside = false;
 
 function watchClicks(): void {
   const click = ({ target }: Event) => {
-    hasClickedBeside = isInChat(target as Element) || !(target as Element).closest(controls);
+    hasClickedBeside = isBeside(target as Element) || !(target as Element).closest(controls);
   };
   const forget = () => void (hasClickedBeside = false);
   window.addEventListener('pointerdown', click, true);
@@ -44,7 +47,7 @@ function sendMessage({ key, shiftKey, target }: KeyboardEvent): boolean {
   if (key !== 'Enter' || shiftKey || !hasClickedBeside || usesTab() || isForOthers()) return false;
   const row = document.querySelector('.chat-input-row');
   const begun = row?.querySelector<HTMLElement>('[data-unsent]');
-  if (!begun || !(target === document.body || isInChat(target as Element))) return false;
+  if (!begun || !(target === document.body || isBeside(target as Element))) return false;
   begun.focus();
   row!.querySelector<HTMLElement>(':scope > button:last-child')!.click();
   return true;
