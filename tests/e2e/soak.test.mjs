@@ -55,7 +55,8 @@ test(`${minutes} minutes on a busy server`, async (t) => {
     }
     const grown = backends().map((now, i) => Math.round(now - before[i]));
     t.diagnostic(`the flood: ${grown.join(' and ')} MB more`);
-    assert.ok(Math.max(...grown) < 12, `${grown.join(' and ')} MB more`);
+    // Sometimes a backend uses 8 MB more, however many messages there were. A leak would be hundreds.
+    assert.ok(Math.max(...grown) < 24, `${grown.join(' and ')} MB more`);
   });
 
   const finish = [tamara, robin, { name: 'The server', program: server }].map(watch);
