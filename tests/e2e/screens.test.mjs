@@ -172,8 +172,10 @@ test('a screen is shown, watched and stopped', async (t) => {
       const data = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
       return window.kq.ipc('chat:upload-image', { channelId: 'ch-1', password: '', data });
     });
-    for (const text of [`[img]${cid}${path}/${name}[/img]`.repeat(3), 'one of many lines\n'.repeat(30)])
-      await ipc(mira, 'chat:send-message', { channelId: 'ch-1', text });
+    const say = (text) => ipc(mira, 'chat:send-message', { channelId: 'ch-1', text });
+    await say(`[img]${cid}${path}/${name}[/img]`.repeat(3));
+    await ana.waitForSelector('.chat-picture img'); // pictures are loaded only while they are in sight
+    await say('one of many lines\n'.repeat(30));
     await press(ana, 'Stop watching');
     await ana.setViewport({ width: 720, height: 540 });
     for (const tab of ['Server', 'Lobby']) await ana.locator(`.chat-tab::-p-text(${tab})`).click();
