@@ -42,5 +42,5 @@ test('a window reaches the page until it closes', async (t) => {
   other.kill();
   await until('the end', async () => (await ended()).length > 0);
   assert.deepEqual(await ended(), [{ id, reason: 'source-closed' }]);
-  assert.equal((await pictures()).at(-1), 'closed');
+  await until('the end of the pictures', async () => (await pictures()).at(-1) === 'closed');
 });
