@@ -51,7 +51,9 @@ test('strangers', async (t) => {
 
   await t.test('an unsent message outlives its page', async () => {
     await write(mira, 'Message to Lobby', 'half a sentence');
-    await sleep(600);
+    await until('the program to have it', async () =>
+      Object.values(await ipc(mira, 'chat:get-drafts')).includes('half a sentence'),
+    );
     const loaded = new Promise((done) => mira.once('load', done));
     mira.createCDPSession().then((devTools) => devTools.send('Page.crash')).catch(() => {});
     await loaded;
