@@ -100,7 +100,13 @@ test('a right-click on text offers what can be done with it', async (t) => {
     );
     document.querySelector('#place input').select();
   });
-  const menus = () => xdotool('search', '--onlyvisible', '--pid', program.child.pid, '--class', 'talvori').split('\n').length;
+  const menus = () => {
+    try {
+      return xdotool('search', '--onlyvisible', '--pid', program.child.pid, '--class', 'talvori').split('\n').length;
+    } catch {
+      return NaN; // a menu has closed during the search
+    }
+  };
   const before = menus();
   const open = async (x, y) => {
     xdotool('mousemove', '--window', id, x, y, 'click', 3);
