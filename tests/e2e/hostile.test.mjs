@@ -10,7 +10,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startHostile } from './hostile.mjs';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, shows, stopClock } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 // A PNG of 1 x 1 pixels.
@@ -291,37 +291,40 @@ test('new messages and pokes never move under the pointer', async (t) => {
   await listened();
   const tab = await page.waitForSelector('::-p-xpath(//*[@role="tab"][contains(., "Ana")])');
   const { x, y, width } = await tab.boundingBox();
-  const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
-  await aim(0);
+  let startClock = await stopClock(page);
+  await page.mouse.move(x + width / 2, y + 9);
   // Mal's message opens another chat tab. There is too little space for it, so other tabs would shrink, and Ana's tab
   // would move away from the mouse pointer. The click below must still hit Ana's tab.
   await write('Mal');
-  for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
+  await sleep(200);
   await page.mouse.down();
   await page.mouse.up();
   await shows(page, '.chat-tab.active', 'Ana');
+  await startClock();
   await shows(page, '.chat-tabs', 'Mal');
 
   await write('Ana', 'https://good.example');
   const link = await (await page.waitForSelector('.chat-lines a[href*=good]')).boundingBox();
-  const aimAtLink = (step) => page.mouse.move(link.x + 9 + (step % 2), link.y + 9);
-  await aimAtLink(0);
+  startClock = await stopClock(page);
+  await page.mouse.move(link.x + 9, link.y + 9);
   await write('Ana', 'https://evil.example');
-  for (let step = 0; step < 10; step++) await aimAtLink(step).then(() => sleep(20));
+  await sleep(200);
   const aimed = await page.evaluate(({ x, y }) => document.elementFromPoint(x + 9, y + 9).closest('a')?.href, link);
   assert.equal(aimed, 'https://good.example/');
+  await startClock();
   await page.waitForSelector('.chat-lines a[href*=evil]');
 
   const poke = (name) => say(`notifyclientpoke invokerid=9 invokername=${name} invokeruid=${name} msg=${name}`);
   await poke('Bob');
   const pokes = await program.page('poke-received');
   const answer = await (await pokes.waitForSelector('li button')).boundingBox();
-  const aimThere = (step) => pokes.mouse.move(answer.x + 9 + (step % 2), answer.y + 9);
-  await aimThere(0);
+  startClock = await stopClock(pokes);
+  await pokes.mouse.move(answer.x + 9, answer.y + 9);
   await poke('Mal');
-  for (let step = 0; step < 10; step++) await aimThere(step).then(() => sleep(20));
+  await sleep(200);
   await pokes.mouse.down();
   await pokes.mouse.up();
   await shows(page, '.chat-tab.active', 'Bob');
+  await startClock();
   await shows(pokes, 'ul', 'Mal'); // the window for pokes stays open, because the user has not yet seen Mal's poke
 });

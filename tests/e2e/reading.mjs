@@ -20,6 +20,16 @@ export const shows = (page, selector, text) =>
       .catch(() => false), // on a busy machine a new window may still be loading
   );
 
+// Stops a page's clock, so that the pointer counts as having moved just now, however slow the machine is. The returned
+// function sets the clock going again.
+export async function stopClock(page) {
+  await page.evaluate(() => {
+    const now = performance.now();
+    performance.now = () => now;
+  });
+  return () => page.evaluate(() => void delete performance.now);
+}
+
 // The longest time in milliseconds for which the page hung while `during` ran.
 export async function longestWait(page, during) {
   let [longest, over] = [0, false];

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, row, shows } from './reading.mjs';
+import { english, press, row, shows, stopClock } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('several servers at once', async (t) => {
@@ -121,18 +121,15 @@ test('several servers at once', async (t) => {
     const { x, y } = await (await page.$('.server-tab:nth-child(3)')).boundingBox();
     const place = () => page.$eval('.server-tab:nth-child(3)', (tab) => tab.getBoundingClientRect().x);
     const call = async (virtualserver_name) => {
-      const edited = ipc(page, 'connection:edit-server', { connectionId: connections[1].id, virtualserver_name });
-      let step = 0;
-      await until(virtualserver_name, async () => {
-        await page.mouse.move(x + 9 + (++step % 2), y + 9);
-        return (await list()).connections[1].label === virtualserver_name;
-      });
-      await edited;
+      await ipc(page, 'connection:edit-server', { connectionId: connections[1].id, virtualserver_name });
+      await until(virtualserver_name, async () => (await list()).connections[1].label === virtualserver_name);
     };
+    const startClock = await stopClock(page);
     await page.mouse.move(x + 9, y + 9);
     await call('Attic under the roof');
-    for (let step = 0; step < 10; step++, await sleep(20)) await page.mouse.move(x + 9 + (step % 2), y + 9);
+    await sleep(200);
     assert.equal(await place(), x);
+    await startClock();
     await until('its name', async () => (await place()) > x);
     await call('Attic');
     await until('its old name', async () => (await place()) === x);
