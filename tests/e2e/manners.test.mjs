@@ -19,10 +19,11 @@ test('a poke comes to the front, but does not take the focus', async (t) => {
   await ipc(main, 'app:open-poke-received-window', { message: 'Hi' });
   const poke = await program.page('poke-received');
   await until('the poke', () => shell(poke, 'window|is_visible'));
+  const id = Number((await program.window('You were poked')).id);
+  const stack = () => execFileSync('xprop', ['-root', '_NET_CLIENT_LIST_STACKING'], { encoding: 'utf8' });
+  await until('the poke in front', () => Number(stack().split(/[ ,]+/).at(-1)) === id);
   await sleep(500);
   assert.equal(xdotool('getwindowfocus'), keyboard);
-  const stack = execFileSync('xprop', ['-root', '_NET_CLIENT_LIST_STACKING'], { encoding: 'utf8' });
-  assert.equal(Number(stack.split(/[ ,]+/).at(-1)), Number((await program.window('You were poked')).id), stack);
 });
 
 test('after minimising and restoring the window, typing goes on in the same field', async (t) => {
