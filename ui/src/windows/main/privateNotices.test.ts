@@ -81,3 +81,12 @@ test('a notification closes once its message is read, and the next message opens
   shown.at(-1)!.click();
   expect(hasStrayLetters()).toBe(false);
 });
+
+test('if the task bar shows the message, screen readers tell who has written', async () => {
+  Object.assign(document, { hidden: false });
+  const { announced } = await import('../../stores/dialogs');
+  backend.answers['app:shows-attention'] = () => true;
+  write('c1', 'Ben');
+  await vi.waitFor(() => expect(announced.get().map(({ text }) => text)).toEqual(['chat.hasWritten']));
+  expect(shown).toEqual([]);
+});

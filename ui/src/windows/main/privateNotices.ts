@@ -58,8 +58,12 @@ export function tellMessages(): void {
     };
     told.set(conversation, { isSeen, end });
     const show = async () => {
-      const shown = await callUser(author, t('chat.hasWritten', { name: author }));
-      if (!shown) return end();
+      const text = t('chat.hasWritten', { name: author });
+      const shown = await callUser(author, text);
+      if (!shown) {
+        announce(text); // users of a screen reader do not see the task bar
+        return end();
+      }
       if (!told.has(conversation)) return shown.close(); // the message was read in the meantime
       notice = shown;
       notice.onclick = () => {
