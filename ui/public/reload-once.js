@@ -2,9 +2,8 @@
 const tryAgain = () => {
   const mark = 'talvori.window.mountReloaded';
   try {
-    const isWaiting = location.hash === '#waiting'; // for a window, and has nothing to show yet
     const isEmpty = document.getElementById('root')?.childElementCount === 0;
-    if (isEmpty && !isWaiting && !sessionStorage.getItem(mark)) {
+    if (isEmpty && !sessionStorage.getItem(mark)) {
       sessionStorage.setItem(mark, '1');
       location.reload();
     }
@@ -12,8 +11,11 @@ const tryAgain = () => {
     // Without storage nobody could tell the second try from the first.
   }
 };
-const patience = 10_000; // ms, and as long again where a busy machine is not yet done with loading the page
-setTimeout(
-  () => (document.readyState === 'complete' ? tryAgain() : setTimeout(tryAgain, patience)),
-  patience,
-);
+const patience = 10_000; // ms
+const tryLater = () => setTimeout(tryAgain, patience);
+// A preloaded page has nothing to show until a window takes it.
+if (location.hash === '#waiting') window.kq.named.then(tryLater);
+else {
+  addEventListener('load', tryLater); // a busy machine may take long until then
+  setTimeout(tryAgain, 3 * patience); // in case it never finishes loading
+}
