@@ -75,6 +75,8 @@ test('several servers at once', async (t) => {
   });
 
   await t.test('a tooltip says what its button does now, not what it did when the mouse came', async () => {
+    // The last click's button disappears. If the mouse were still there, it would enter something else, which ends the tip.
+    await page.mouse.move(1, 1);
     await page.$eval('.voice-switch', (button) => {
       button.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }));
       button.title = 'Something else';
