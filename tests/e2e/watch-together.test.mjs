@@ -268,6 +268,7 @@ const greedy = `<!doctype html><a target="_blank" href="/watch" style="position:
     }
   };
   setTimeout(grab, 0, 1000);
+  requestAnimationFrame(() => fetch('/shown'));
   link.onclick = (event) => {
     if (!event.isTrusted) return;
     setTimeout(grab, 100, 20);
@@ -299,6 +300,7 @@ test('a click in the player opens its link in the browser, and nothing else open
   });
   const { id } = await program.window('Talvori KQ');
   await program.browser.disconnect(); // otherwise the debugger would pause new windows
+  await until('its page', () => asked.some((each) => each.endsWith('/shown')));
   await sleep(1000);
   for (let i = 1; i <= 6; ++i) {
     execFileSync('xdotool', ['mousemove', '--window', id, x, y, 'click', 1].map(String));
