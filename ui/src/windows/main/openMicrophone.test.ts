@@ -133,6 +133,9 @@ test('users who have forgotten their open microphone are notified when others he
     hear({ muted: false });
     expect(notices.get(), reason).toEqual([]);
   }
+  // The user has unmuted it while the window still hung.
+  backend.emit('app:on-lost-page-back', null);
+  expect(notices.get()).toEqual([]);
 });
 
 test('users whom somebody moves to where others hear them are notified, also outside of the window', async () => {

@@ -137,5 +137,7 @@ function tellAfterMuting(): void {
     });
   };
   onEvent('voice:on-closed-after-sleep', tell('voice.closedAfterSleep'));
-  onEvent('app:on-lost-page-back', tell('lostPage.isBack'));
+  // While the window hung, the user may have unmuted the microphone by the tray icon's menu.
+  const tellOfWindow = tell('lostPage.isBack');
+  onEvent('app:on-lost-page-back', () => void (voice.get()?.muted !== false && tellOfWindow()));
 }
