@@ -200,6 +200,6 @@ test('the catalog', async (t) => {
       await settings.waitForSelector('.notice', { hidden: true });
     }
     assert.deepEqual(await ipc(main, 'soundpack:list-imported'), []);
-    assert.equal(await settings.$$eval('.catalog-item img', (images) => images.length), 1, 'pictures that are some');
+    await until('only pictures that are some', () => settings.$$eval('.catalog-item img', (images) => images.length === 1));
   });
 });
