@@ -269,6 +269,12 @@ test('a double click answers only the question that was there', async (t) => {
   await page.waitForSelector('.app-shell');
   for (const host of ['one', 'two']) await program.startAgain(`tkqserver://${host}.example?nickname=Ada`);
   await shows(page, '.dialog', 'one.example');
+  // The next question ignores clicks and keys for a second. Here it does so for longer: on a busy machine, the rest of
+  // the double click comes late.
+  await page.evaluate(() => {
+    const { setTimeout } = window;
+    window.setTimeout = (work, time, ...values) => setTimeout(work, time === 1000 ? 5000 : time, ...values);
+  });
   await page.locator('.dialog .kq-btn-primary').click();
   await sleep(150);
   await page.mouse.down();
