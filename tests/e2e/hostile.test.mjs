@@ -115,6 +115,7 @@ test('a hostile server', async (t) => {
     await say('notifyclientpoke invokerid=9 invokername=Pest invokeruid=pest msg=Hey\\s{n}', 200);
     const pokes = await program.page('poke-received');
     await shows(pokes, 'body', 'Hey 199');
+    await program.window('You were poked');
     assert.ok((await pokes.$$('li')).length <= 50);
     assert.equal(keyboard(), before);
     assert.equal(program.windows().length, 2);
