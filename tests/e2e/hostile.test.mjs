@@ -221,15 +221,16 @@ test('a hostile server', async (t) => {
 
   await t.test("cannot send the user's files to the well-known services of others", async () => {
     const visits = [];
+    const host = `127.0.0.${2 + (process.pid % 250)}`; // so that several of these tests can run at once
     const service = (port) =>
-      createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, '127.0.0.2');
+      createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, host);
     // 1023 is one of the ports for well-known services, and only root may listen on it
     const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service);
     t.after(() => services.forEach((each) => each.close()));
     await Promise.all(services.map((each) => once(each, 'listening')));
     const ports = services.map((each) => each.address().port);
     for (const port of ports) {
-      await ipc(page, 'chat:send-message', { channelId: 'server', text: `!files ${port} 127.0.0.2` });
+      await ipc(page, 'chat:send-message', { channelId: 'server', text: `!files ${port} ${host}` });
       await page.evaluate(
         (data) =>
           window.kq
