@@ -249,7 +249,7 @@ test('an evening without a mouse', async (t) => {
 });
 
 test('among a hundred people', async (t) => {
-  const server = await startServer(t, '--people', '100');
+  const server = await startServer(t, '--people', '100', '--still');
   const program = await startProgram(t, english);
   const page = await program.page('main');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Zoe' });

@@ -65,7 +65,7 @@ Task<> talk(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<Cl
 
 }  // namespace
 
-void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count) {
+void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count, bool are_still) {
     std::vector<ClientId> people;
     auto channel = server->world.channels.begin();
     for (int i = 0; i < count; ++i) {
@@ -74,7 +74,8 @@ void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count)
         people.push_back(server->add_made_up_client(name, channel->first));
         if (++channel == server->world.channels.end()) channel = server->world.channels.begin();
     }
-    if (count > 0) runtime.spawn([&runtime, server, people] { return live(runtime, server, people); });
+    if (count > 0 && !are_still)
+        runtime.spawn([&runtime, server, people] { return live(runtime, server, people); });
 }
 
 void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count) {

@@ -6,8 +6,8 @@
 namespace kq {
 
 // Adds simulated people to all channels. From time to time one of them changes the channel, writes something,
-// or leaves and is replaced.
-void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
+// or leaves and is replaced. With `are_still`, they do nothing of that.
+void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count, bool are_still = false);
 
 // Adds simulated people to the default channel, who talk without a pause.
 void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count);

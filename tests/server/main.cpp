@@ -16,8 +16,8 @@ namespace {
 using namespace kq;
 
 constexpr const char* usage =
-    "usage: test-server [--port N] [--people N] [--talkers N] [--orders] [--echo] [--music] [--video] "
-    "[--loss PERCENT] [--jitter MS] [--permissions N] [--key FILE] [FILE]\n";
+    "usage: test-server [--port N] [--people N] [--still] [--talkers N] [--orders] [--echo] [--music] "
+    "[--video] [--loss PERCENT] [--jitter MS] [--permissions N] [--key FILE] [FILE]\n";
 
 // The server's key is stored in the program's folder by default. With the same key, clients recognize the
 // server after a restart.
@@ -25,7 +25,7 @@ constexpr const char* key_file = "test-server.key";
 
 struct Options {
     int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0, permissions = 0;
-    bool orders = false, echo = false, music = false, video = false;
+    bool still = false, orders = false, echo = false, music = false, video = false;
     std::string key, file;
 };
 
@@ -43,6 +43,8 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
         } else if (arguments[i] == "--key") {
             if (++i == arguments.size()) return fail(usage);
             options.key = arguments[i];
+        } else if (arguments[i] == "--still") {
+            options.still = true;
         } else if (arguments[i] == "--orders") {
             options.orders = true;
         } else if (arguments[i] == "--echo") {
@@ -97,7 +99,7 @@ Result<> serve(const Options& options) {
     server->weather = {options.loss / 100.0, milliseconds(0), milliseconds(options.jitter)};
     auto port = TRY(server->listen(std::uint16_t(options.port)));
     make_up_permissions(*server, options.permissions);
-    add_people(runtime, server, options.people);
+    add_people(runtime, server, options.people, options.still);
     add_talkers(runtime, server, options.talkers);
     if (options.orders) take_orders(runtime, server);
     if (options.music) add_jukebox(*server);
