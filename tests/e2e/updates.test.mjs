@@ -75,10 +75,11 @@ test('an update is found, fetched, verified and started, and the program makes r
   let goOn;
   service.send = (response) => {
     response.writeHead(200, { 'Content-Length': bytes.length });
-    const half = bytes.length >> 1;
-    response.write(bytes.subarray(0, half / 2));
-    setTimeout(() => response.write(bytes.subarray(half / 2, half)), 1500);
-    goOn = () => response.end(bytes.subarray(half));
+    let sent = bytes.length >> 2;
+    response.write(bytes.subarray(0, sent));
+    // The window shows the speed once it has seen pieces for a second. On a slow machine it sees the first one late.
+    const more = setInterval(() => response.write(bytes.subarray(sent, (sent += 1000))), 300).unref();
+    goOn = () => (clearInterval(more), response.end(bytes.subarray(sent)));
   };
   const main = await program.page('main');
   const server = await startServer(t);
@@ -186,8 +187,8 @@ test('an update asks about an unsent message, and a user who stays reads how the
   const script = (name, text) => writeFileSync(join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   symlinkSync('/bin/true', join(bin, 'libexec/talvori-kq/install-update')); // has to belong to root
   script('bin/talvori-kq', `exec ${buildFolder}talvori-kq "$@"`);
-  // Shortens the helper script's timeout of 90 s. While there is room, the question stays until the test has answered.
-  script('timeout', `while [ -e ${bin}/room ]; do sleep 0.1; done; shift; exec /usr/bin/timeout 1 "$@"`);
+  // Shortens the helper script's timeout of 90 s, but the question stays until the test has answered.
+  script('timeout', `while [ -e ${bin}/password ]; do sleep 0.1; done; shift; exec /usr/bin/timeout 1 "$@"`);
   script('pkexec', `until [ -e ${bin}/password ]; do sleep 0.1; done; echo begin; [ -e ${bin}/room ] || echo No room >&2`);
   const { service, program } = await startWithUpdates(t, {
     APPIMAGE: join(bin, 'bin/talvori-kq'),
@@ -213,14 +214,15 @@ test('an update asks about an unsent message, and a user who stays reads how the
   await isAsked();
   await main.keyboard.type(' \n'); // the user is still typing a message, and these keys must not answer the question
   await isAsked();
+  rmSync(join(bin, 'password'));
   await shows(window, '.updater', 'No room');
   await until('the question to go', () => main.evaluate(() => !document.querySelector('.dialog')));
 
-  writeFileSync(join(bin, 'room'), '');
+  for (const name of ['room', 'password']) writeFileSync(join(bin, name), '');
   await press(window, 'Install');
   await isAsked();
   await press(main, 'Cancel');
-  rmSync(join(bin, 'room'));
+  rmSync(join(bin, 'password'));
   await shows(window, '.updater', 'Talvori KQ was updated. Restart it');
   assert.equal(program.child.exitCode, null);
 });
