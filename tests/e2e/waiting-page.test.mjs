@@ -62,7 +62,8 @@ test('windows open without a waiting page, too', async (t) => {
   const crash = async (page) => void (await page.createCDPSession()).send('Page.crash').catch(() => {});
   await crash(await waiting());
   await open();
-  await (await program.page('settings')).waitForSelector('.kq-window');
+  // The page may crash only now that it belongs to the window, and is loaded again then.
+  await until('the settings', async () => (await program.page('settings')).$('.kq-window').catch(() => null));
 
   // Several windows open at once. Only one of them can use the preloaded page, but all of them must appear.
   await waiting();
