@@ -260,7 +260,8 @@ test('what the user types for another program while this one starts is not sent'
     while (isTyping) await keys(...'secret', 'Return');
   })();
   t.after(() => (isTyping = false));
-  const main = await (await startProgram(t, { home, ...english })).page('main');
+  const program = await startProgram(t, { home, ...english });
+  const main = await program.page('main');
   await shows(main, '.chat-area', 'Not sent yet. Send it again, and people in Lobby will read it.');
   await sleep(3000); // the user types on, and presses Enter several times
   isTyping = false;
@@ -269,7 +270,7 @@ test('what the user types for another program while this one starts is not sent'
   assert.equal(await main.$('.message.own'), null);
 
   // Only an Enter after a pause sends the message: the user has read the warning.
-  await keys('Return', 'Return');
+  await keys('s', 'Return', 'Return');
   await sleep(500);
   assert.equal(await main.$('.message.own'), null);
   await until('the message', async () => {
@@ -280,12 +281,11 @@ test('what the user types for another program while this one starts is not sent'
   await keys(...'hello', 'Return');
   await shows(main, '.message.own:last-child', 'hello');
 
-  // The other program closes while the user corrects the first letter of a text for it.
+  // This window comes to the front while the user corrects the first letter of a text for the other program.
   await main.click('.tree-row');
   spawnSync('wmctrl', ['-a', 'Letters']);
   await sleep(1500);
-  letters.kill();
-  await until('the focus', () => main.evaluate(() => document.hasFocus()));
-  await keys('x', 'BackSpace', ...'secret', 'Return');
+  const front = ['windowactivate', '--sync', program.windows()[0].id];
+  await once(spawn('xdotool', [...front, 'key', '--delay', '60', 'x', 'BackSpace', ...'secret', 'Return']), 'exit');
   await shows(main, '.chat-area', 'Not sent yet. Send it again');
 });
