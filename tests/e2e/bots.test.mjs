@@ -75,6 +75,7 @@ test('music for a channel', async (t) => {
     await press(mira.page, 'Pause');
     for (const person of both) await hearsNothing(person);
     await mira.page.focus('.player-position input');
+    await mira.page.keyboard.press('Home'); // on a slow machine, the song has been playing for long
     for (let i = 0; i < 5; i++) await mira.page.keyboard.press('PageUp');
     for (const { page } of both) await shows(page, '.player-position', '0:3');
     await press(mira.page, 'Play');
