@@ -1,5 +1,6 @@
 // Starts the real program for a test with a home folder of its own, and gives access to its pages.
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -28,12 +29,17 @@ export async function until(what, look, patience = patienceWithMachine) {
 }
 
 // Finds a free port outside the range from which the system takes ports for outgoing connections. Another program
-// could otherwise take the port first.
-function freePort() {
+// could otherwise take the port first. Nor does another test get the same port before the program uses it: until this
+// test file ends, it keeps the UDP port with the same number.
+export function freePort() {
   const port = 10_000 + Math.floor(Math.random() * 20_000);
   return new Promise((found) => {
-    const server = createServer().once('error', () => found(freePort()));
-    server.listen(port, '127.0.0.1', () => server.close(() => found(port)));
+    const tryAgain = () => found(freePort());
+    const mark = createSocket('udp4').once('error', tryAgain).unref();
+    mark.bind(port, '127.0.0.1', () => {
+      const server = createServer().once('error', tryAgain);
+      server.listen(port, '127.0.0.1', () => server.close(() => found(port)));
+    });
   });
 }
 
