@@ -9,7 +9,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { entry, homeWith } from './plugin-home.mjs';
 import { processorTime } from './processes.mjs';
-import { ipc, startProgram, until } from './program.mjs';
+import { freePort, ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
 const greeter = `
@@ -313,7 +313,7 @@ export const openUi = () => new BrowserWindow({ title: 'Diary' }).loadURL('http:
 `;
 
 test('what its pages have stored stays from one start to the next, and goes with the plugin', async (t) => {
-  const port = 20_000 + Math.floor(Math.random() * 10_000);
+  const port = await freePort();
   const home = homeWith({ diary: { script: diary.replaceAll('PORT', port) } });
   const copy = join(home, 'diary');
   cpSync(join(home, 'kq', 'plugins', 'diary'), copy, { recursive: true });
