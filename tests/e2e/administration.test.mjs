@@ -314,6 +314,7 @@ test('the windows for administrators', async (t) => {
     await selectRow(complaints, 'Sings');
     await press(complaints, 'Ban…');
     await shows(complaints, '.dialog', 'Ban Bob from the server?');
+    await shows(complaints, '.dialog', 'the same as yours'); // a warning after the click would keep the dialog open
     await complaints.keyboard.type('Too loud');
     // a click outside the dialog does not close it while its fields contain text
     await complaints.mouse.click(5, 300);
@@ -333,18 +334,21 @@ test('the windows for administrators', async (t) => {
   });
 
   await t.test('a refusal is reported even after its dialog was closed', async () => {
-    const order = (text) => ann.ask('chat:send-message', { connectionId, channelId: 'server', text });
     await ann.ask('connection:add-ban', { connectionId, uid: 'twice', durationSeconds: 86_400 });
     const bans = await open('ban-list');
     await press(bans, 'New ban…');
     await bans.waitForSelector('.dialog input');
     await bans.keyboard.type('twice');
-    await order('!jitter 2000');
-    await bans.keyboard.press('Enter');
-    await bans.waitForSelector('.dialog-buttons button:disabled');
-    await bans.keyboard.press('Escape');
+    server.child.kill('SIGSTOP');
+    try {
+      await bans.keyboard.press('Enter');
+      await bans.waitForSelector('.dialog-buttons button:disabled');
+      await bans.keyboard.press('Escape');
+      await bans.waitForSelector('.dialog', { hidden: true });
+    } finally {
+      server.child.kill('SIGCONT');
+    }
     await shows(bans, '.notices', 'already a ban just like this');
-    await order('!jitter 0');
   });
 
   await t.test('a password that is shown only once stays until the user closes it', async () => {
