@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, shows, stopClock } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 const permission = 'i_client_kick_from_server_power';
@@ -155,7 +155,7 @@ test('the permission editor', async (t) => {
     // Clicks the checkbox twice, without waiting for the server in between. The second click must undo the first one.
     await assignment.$eval(box, (each) => [1, 2].forEach(() => each.click()));
     await sleep(1000);
-    assert.ok(await haveIt(false));
+    await until('both out', () => haveIt(false));
   });
 
   await t.test('a group is made like another one, filled, renamed and deleted', async () => {
@@ -214,9 +214,11 @@ test('the permission editor', async (t) => {
     await press(page, 'Members');
     const button = await page.waitForSelector('.group-members li button');
     const { x, y } = await button.boundingBox();
+    const startClock = await stopClock(page); // the second click comes soon, however slow the machine is
     await page.mouse.click(x + 5, y + 5);
     await until('one less', async () => (await count()) < before);
     await page.mouse.click(x + 5, y + 5);
+    await startClock();
     await until('the shorter list', async () => (await page.$$('.group-members li')).length === before - 1);
     assert.equal(await count(), before - 1);
     // The user closes the window before the server has answered their last change. The program must warn them.
