@@ -103,6 +103,7 @@ test('links', async (t) => {
     preview = await program.pageAt(`${site.address}untitled`);
     await follow(preview, `${site.home}router`);
     const router = await program.pageAt(`${site.home}router`);
+    await arrives(router, `${site.home}router`);
     await router.evaluate(() => void document.body.append(Object.assign(document.createElement('iframe'), { src: '/lamp' })));
     await until('its frame', () => site.visits.includes(`${site.home}lamp`));
     await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
