@@ -159,11 +159,14 @@ test('menus and dragging', async (t) => {
 
   await t.test('a quick hand chooses a line of the menu with the right button held', async () => {
     const moves = ['mousemove_relative', 20, 9, 'sleep', 0.02, 'mousemove_relative', 20, 9, 'sleep', 0.02];
+    const message = () => page.$('textarea[aria-label="Message to Talker 2"]:focus');
     await until('the private message', async () => {
       await click(page, 'Talker 2', 'mousedown', 3, 'sleep', 0.3, ...moves, 'mouseup', 3);
       await sleep(300);
+      // on a busy machine the menu opens only after the button was released, and then stays open
+      await until('the menu or the message', async () => openMenu(program) || message());
       if (openMenu(program)) xdotool('key', 'Escape');
-      return page.$('textarea[aria-label="Message to Talker 2"]:focus');
+      return message();
     });
   });
 
