@@ -57,6 +57,15 @@ test('a text for another program presses no control in our other windows', async
   expect(isStopped(' '), 'the user is still typing').toBe(true);
   vi.advanceTimersByTime(1_100);
   expect(isStopped(' ')).toBe(false);
+
+  vi.stubGlobal('document', { activeElement: null });
+  window.dispatchEvent(new Event('blur'));
+  vi.advanceTimersByTime(5_000);
+  window.dispatchEvent(new Event('focus'));
+  isStopped('Tab');
+  expect(isStopped('Enter'), 'the user has just chosen this control').toBe(false);
+  for (const key of ['a', 'Tab']) isStopped(key);
+  expect(isStopped('Enter'), 'a Tab in the text has led to another control').toBe(true);
   vi.useRealTimers();
 });
 

@@ -21,9 +21,10 @@ function timeOf(press?: Event): number {
 
 export const hasStrayLetters = (): boolean => isInMessage;
 export const areLettersStray = (press?: Event): boolean => timeOf(press) - arrivedAt < settling;
+const pressesControl = ({ key }: KeyboardEvent): boolean => /^( |Enter)$/.test(key);
 // Whether a key would press a control that the user may have forgotten: it had the focus before they left.
 export const isStrayPress = (press: KeyboardEvent): boolean =>
-  /^( |Enter)$/.test(press.key) && areLettersStray(press) && press.target === focusedBefore && !usesTab();
+  pressesControl(press) && areLettersStray(press) && press.target === focusedBefore && !usesTab();
 export const keepLettersStray = (): void => void (arrivedAt = performance.now());
 export const addStrayLetters = (): void => void (isInMessage = true);
 
@@ -80,13 +81,19 @@ export function watchStrayLetters(): void {
 // Keeps a text for another program from pressing controls. The main window does this in `startLetters`.
 export function stopStrayPresses(): void {
   watchStrayLetters();
+  let lastLetter = NaN; // the value of `arrivedAt` since this letter
   const keydown = (event: KeyboardEvent) => {
     if (isTextField(event.target as Element)) return;
-    if (isStrayPress(event)) {
+    const isStray = areLettersStray(event);
+    // A Tab in such a text leads to another control, for example to the button that answers a poke.
+    const isInText = isStray && arrivedAt === lastLetter && pressesControl(event);
+    if (isInText || isStrayPress(event)) {
       event.preventDefault();
       event.stopPropagation();
     }
-    if (isLetter(event) && areLettersStray(event)) keepLettersStray();
+    if (!isLetter(event) || !isStray) return;
+    keepLettersStray();
+    lastLetter = arrivedAt;
   };
   window.addEventListener('keydown', keydown, true);
 }
