@@ -70,7 +70,11 @@ class PortalRequest {
         sd_bus_slot* slot = nullptr;
         sd_bus_match_signal(opened, &slot, portal, nullptr, "org.freedesktop.portal.Request", "Response",
                             answered, this);
-        std::unique_ptr<sd_bus_slot, decltype([](sd_bus_slot* s) { sd_bus_slot_unref(s); })> answers(slot);
+        using Slot = std::unique_ptr<sd_bus_slot, decltype([](sd_bus_slot* s) { sd_bus_slot_unref(s); })>;
+        Slot answers(std::exchange(slot, nullptr));
+        sd_bus_match_signal(opened, &slot, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                            "org.freedesktop.DBus", "NameOwnerChanged", changed_owner, this);
+        Slot owners(slot);
 
         TRY(send("CreateSession", [&](sd_bus_message* call, const char* token) {
             sd_bus_message_append(call, "a{sv}", 2, "handle_token", "s", token, "session_handle_token", "s",
@@ -145,6 +149,15 @@ class PortalRequest {
             }
             sd_bus_message_exit_container(message);
         }
+        return 0;
+    }
+
+    // If the portal ends while the user is choosing, its dialog is gone, and no answer comes any more.
+    static int changed_owner(sd_bus_message* message, void* data, sd_bus_error*) {
+        const char *name = "", *before = "", *now = "";
+        sd_bus_message_read(message, "sss", &name, &before, &now);
+        constexpr std::uint32_t failed = 2;
+        if (std::string_view(name) == portal && !*now) static_cast<PortalRequest*>(data)->refusal = failed;
         return 0;
     }
 

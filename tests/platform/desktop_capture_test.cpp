@@ -151,6 +151,7 @@ class FakePortal {
     }
     std::atomic<std::uint32_t> refusal = 0;
     std::atomic<bool> closes = false;
+    std::atomic<bool> ends = false;  // while the user is choosing
 
   private:
     static constexpr const char* session = "/org/freedesktop/portal/desktop/session/kq";
@@ -207,7 +208,10 @@ class FakePortal {
     }
     static int start(sd_bus_message* call, void* self, sd_bus_error*) {
         sd_bus_message_skip(call, "os");
-        return static_cast<FakePortal*>(self)->answer(call, true);
+        auto& portal = *static_cast<FakePortal*>(self);
+        if (!portal.ends) return portal.answer(call, true);
+        sd_bus_reply_method_return(call, "o", "/org/freedesktop/portal/desktop/request/1_1/lost");
+        return sd_bus_release_name(portal.bus, "org.freedesktop.portal.Desktop");
     }
     static int open(sd_bus_message* call, void* self, sd_bus_error*) {
         sockaddr_un address{AF_UNIX, {}};
@@ -323,6 +327,9 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     ASSERT_TRUE(wait_for([&] { return pictures > before; }));
     desktop.reset();  // the screen disappears, and PipeWire does not report it
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
+
+    portal.ends = true;
+    EXPECT_EQ(system->open({}, {}).error().text, "Der Desktop konnte das Bild nicht übergeben");
 }
 
 }  // namespace
