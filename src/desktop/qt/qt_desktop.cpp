@@ -441,7 +441,8 @@ class QtDesktop : public Desktop {
         page->connect_page(runtime);
         page->load(QUrl(text(own_origin) + "/index.html#waiting"));
         QObject::connect(page->page(), &QWebEnginePage::renderProcessTerminated, page, [this, page] {
-            if (ready_page == page) page->deleteLater();
+            // forget it at once, or a window that opens before the deletion would be deleted with it
+            if (ready_page == page) std::exchange(ready_page, nullptr)->deleteLater();
         });
     }
 

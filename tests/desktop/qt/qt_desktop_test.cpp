@@ -292,6 +292,43 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     EXPECT_EQ(guest.visits, visits);
 }
 
+// The desktop keeps a page ready for the next window. A window opens just when this page has crashed.
+TEST(QtDesktop, AWindowDoesNotGoWithThePageThatWasReadyForIt) {
+    runtime.post([] { desktop->keep_page_ready(own); });
+    ASSERT_TRUE(wait_for(
+        desktop->open_window({.label = "first", .world = own, .page = "index.html", .size = {300, 200}})));
+    auto crash = [] {
+        for (QWidget* widget : QApplication::topLevelWidgets()) {
+            auto* view = qobject_cast<QWebEngineView*>(widget);
+            if (!view || view->url().fragment() != "waiting" || !view->title().startsWith("open:")) continue;
+            QObject::connect(view->page(), &QWebEnginePage::renderProcessTerminated, view, [] {
+                QEventLoop busy;
+                runtime.spawn([]() -> Task<> {
+                    co_return co_await desktop->open_window(
+                        {.label = "next", .world = own, .page = "index.html", .size = {300, 200}});
+                });
+                QTimer::singleShot(500, &busy, &QEventLoop::quit);
+                busy.exec();
+                diary.note("crashed");
+            });
+            view->page()->runJavaScript("kq.drawn()");
+            QTimer::singleShot(500, view,
+                               [view] { ::kill(pid_t(view->page()->renderProcessPid()), SIGKILL); });
+            return true;
+        }
+        return false;
+    };
+    bool is_ready = false;
+    for (int i = 0; i < 300 && !is_ready; ++i) {
+        std::this_thread::sleep_for(milliseconds(100));
+        QMetaObject::invokeMethod(qApp, [&] { is_ready = crash(); }, Qt::BlockingQueuedConnection);
+    }
+    ASSERT_TRUE(diary.find("crashed"));
+    EXPECT_TRUE(diary.find("next open:"));
+    EXPECT_FALSE(diary.find("next closed", {}));
+    for (auto label : {"first", "next"}) runtime.post([label] { desktop->close_window(label); });
+}
+
 TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
     Guest guest;
     for (auto label : {"calm", "greedy"})
