@@ -17,6 +17,7 @@ export interface Transfer {
   began: number;
   ended: number;
   samples: { at: number; done: number }[]; // of the last seconds
+  connectionId?: string; // undefined until the backend's first event
   isRefusedWithOthers?: boolean; // the user is told about one of these files only
 }
 
@@ -37,7 +38,7 @@ const kept = 100;
 export class Transfers {
   readonly list = new Store<Transfer[]>([]);
   passed = 0; // bytes of the finished transfers; 0 again once no transfer is running
-  latestEnded = 0; // the backend's id of the transfer that has ended last
+  latestEnded?: TransferProgress;
   private nextKey = 1;
 
   constructor(private readonly now = Date.now) {}
@@ -47,7 +48,7 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    if (isOver) this.latestEnded = id;
+    if (isOver) this.latestEnded = progress;
     // When the user starts a transfer, `carryOut` adds a temporary entry to the list. The backend's first
     // event about this transfer replaces the temporary entry. That entry may already show an error, if the
     // answer to the request came before the event.
@@ -68,6 +69,7 @@ export class Transfers {
       began: known && known.status !== 'waiting' ? known.began : at,
       ended: isOver ? at : 0,
       samples: isOver ? [] : addSample(known?.samples ?? [], at, done),
+      connectionId: progress.connectionId,
       isRefusedWithOthers: progress.kind === 'refused-with-others',
     });
   }
@@ -134,9 +136,16 @@ export const transfers = new Transfers();
 
 // Whether files are waiting for their turn behind the one that has just arrived. Until the last ones have begun,
 // the files that arrive are not announced: somebody who uploads hundreds of photos would hear nothing else for
-// minutes. An older file may wait for ever, for example on a network share that does not respond.
+// minutes. An older file may wait for ever, for example on a network share that does not respond. Files that go the
+// other way, or to another server, have nothing to do with the one that has arrived.
 export const areFilesWaiting = (): boolean =>
-  transfers.list.get().some(({ key, status }) => status === 'waiting' && Number(key) > transfers.latestEnded);
+  transfers.list.get().some((each) => each.status === 'waiting' && isBehind(each, transfers.latestEnded));
+
+const isBehind = (each: Transfer, ended?: TransferProgress): boolean =>
+  ended !== undefined &&
+  Number(each.key) > ended.id &&
+  each.direction === ended.direction &&
+  each.connectionId === ended.connectionId;
 
 type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 

@@ -124,23 +124,25 @@ test('where people come and go all the time, only the first three are announced 
   vi.useRealTimers();
 });
 
-test('many files are announced when the last ones arrive, also if an older one waits for ever', async () => {
-  const arrives = async (id: number) => {
-    const file = { id, direction: 'upload', path: `/${id}`, bytesTransferred: 1, totalBytes: 1 };
+test('many files are announced when the last ones arrive, and others at once', async () => {
+  const arrives = async (id: number, direction = 'upload') => {
+    const file = { id, direction, path: `/${id}`, bytesTransferred: 1, totalBytes: 1 };
     tell('connection:on-file-transfer-progress', { ...file, status: 'finished' });
     tell('connection:on-sound-event', { key: 'file.upload.finished' });
     await new Promise((done) => setTimeout(done, 100)); // the list of transfers follows with a short delay
     return played.length;
   };
   followTransfers(() => {});
-  for (const id of [1, 2, 3])
+  for (const id of [2, 3, 4])
     tell('connection:on-file-transfer-waiting', {
       id,
       direction: 'upload',
       path: `/${id}`,
       status: 'waiting',
     });
-  expect([await arrives(2), await arrives(3)]).toEqual([0, 1]);
+  expect(await arrives(3)).toBe(0);
+  expect(await arrives(1, 'download')).toBe(1);
+  expect(await arrives(4)).toBe(1); // although an older one still waits
 });
 
 test('sound packs may write event names in any letter case', () => {
