@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hear, ipc, startProgram, until } from './program.mjs';
-import { english, press, row, shows } from './reading.mjs';
+import { english, press, row, shows, stopClock } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 // The size of the largest video on the page, and how many pictures it has shown.
@@ -68,21 +68,17 @@ test('a screen is shown, watched and stopped', async (t) => {
   await t.test('two clicks start a share, and no chat tab moves away from under the pointer', async () => {
     const shown = await hear(ana, 'media:on-broadcasts');
     const { x, y } = await ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().toJSON());
-    let since = Infinity;
-    const aiming = (async () => {
-      for (let step = 0; Date.now() - since < 500; ++step) {
-        await ana.mouse.move(x + 20 + (step % 5), y + 10);
-        await sleep(30);
-        if (since === Infinity && (await shown()).length > 0) since = Date.now();
-      }
-      return ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().y);
-    })();
+    const startClock = await stopClock(ana);
+    await ana.mouse.move(x + 20, y + 10);
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
     // Mira shares her screen without sound. So she must not see the button "Go on without the sound".
     assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null);
-    assert.equal(await aiming, y);
+    await until('the news of it', async () => (await shown()).length > 0);
+    await sleep(200);
+    assert.equal(await ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().y), y);
+    await startClock();
   });
 
   await t.test('viewers get moving pictures in full size', async () => {
@@ -105,6 +101,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     };
     const height = () => ana.$eval('[role=tree]', ({ clientHeight }) => clientHeight);
     await resize(720, 540);
+    await ana.waitForSelector('.info-panel-shell'); // now below the tree
     const before = await height();
     await ana.click(row('Games'));
     await shows(ana, '.info-panel-shell', 'Games');
