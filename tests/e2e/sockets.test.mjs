@@ -42,6 +42,7 @@ testOutside('only pages from the home network open sockets into it', fileURLToPa
   for (const [kind, host] of Object.entries({ form: 'door.example', a: 'router.example' })) {
     await openSockets(site.name);
     const page = await program.pageAt(`http://${site.name}`);
+    await page.waitForSelector('body'); // its address changes before it has loaded
     await page.evaluate((kind, to) => {
       const way = Object.assign(document.createElement(kind), { href: to, action: to, method: 'post' });
       document.body.append(way);
