@@ -219,6 +219,19 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Connected');
 });
 
+test('notifications of Xfce are read out, too, because an older screen reader does not know them', async (t) => {
+  const { program, isSaid } = await startReader(t);
+  program.env.XDG_CURRENT_DESKTOP = 'XFCE';
+  const page = await (await startProgram(t, program)).page('main');
+  if (Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) >= 122) return;
+  await page.waitForSelector('.app-shell');
+  await page.evaluate(async () => {
+    await Notification.requestPermission();
+    new Notification('Ben', { body: 'Ben has written to you.' });
+  });
+  await isSaid('Ben: Ben has written to you.');
+});
+
 test('a screen reader that is started later says that the program must be restarted', async (t) => {
   const { program, listen, isSaid } = await startReader(t, { isLate: true });
   const { page } = await startProgram(t, program);

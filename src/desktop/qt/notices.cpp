@@ -10,6 +10,7 @@
 #include "base/translations.h"
 #include "desktop/qt/activation.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/read_out.h"
 
 namespace kq {
 namespace {
@@ -38,6 +39,7 @@ Notices::Notices() {
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
     // Without a D-Bus connection, a call to the notification service would never return. So do not call it.
     if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
+    read_out_notice(notice->title() + ": " + notice->message());
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
            << notice->message().toHtmlEscaped()

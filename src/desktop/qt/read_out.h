@@ -8,6 +8,9 @@ namespace kq {
 // not have the focus.
 void read_out(QWidget& window, const QString& text);
 
+// Reads out a notification of the desktop where the screen reader does not do this itself.
+void read_out_notice(const QString& text);
+
 // Like `read_out`, but for a screen reader that the user has just switched on. It does not know the program's
 // windows yet, and may need half a minute until it listens.
 void read_out_to_new_reader(const QString& text);
