@@ -79,6 +79,9 @@ test('moving pictures of 64 million pixels leave the window in peace', async (t)
     );
     marks.push(`[img]${stored.cid}${stored.path}/${stored.name}[/img]`);
   }
+  // The program also preloads a page for the next window. Its memory must not count.
+  const next = await program.pageAt('kq://app/index.html#waiting');
+  await until('the preloaded page', () => next.evaluate(() => document.documentElement.dataset.scheme).catch(() => null));
   const before = memoryOf(program.child.pid);
   let [most, longest, over] = [0, 0, false];
   const watch = (async () => {
