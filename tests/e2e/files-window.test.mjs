@@ -41,12 +41,13 @@ test('files and pictures', async (t) => {
     await mira.waitForSelector('.attachments img');
     assert.equal((await mira.$$('.attachments li')).length, 1);
     await press(mira, 'Send');
+    // either window may have the focus, and after a change of windows Enter presses nothing for a second
+    keyboard('windowactivate', '--sync', (await anas.window('Talvori KQ')).id);
     await ana.locator('.chat-picture').click();
     const width = await until('the whole picture', () =>
       ana.evaluate(() => document.querySelector('.picture-view img')?.naturalWidth),
     );
     assert.equal(width, 900);
-    keyboard('windowactivate', '--sync', (await anas.window('Talvori KQ')).id);
     keyboard('key', 'ctrl+w'); // does not leave the server
     await ana.keyboard.type('lovely'); // goes nowhere, so she writes it again
     await ana.keyboard.press('Enter'); // presses "Close"
