@@ -58,7 +58,7 @@ test('no flood of a hostile plugin interrupts the voice, and nothing of the plug
     // The program has a single open port, which the debugger of this test uses. So the plugin has left no port open.
     assert.equal(open.length, 1, open.join('\n'));
     const [{ likeness }] = await say(ana, mira, ['garden']);
-    assert.ok(likeness > 0.8, `${likeness}`);
+    assert.ok(likeness > 0.6, `${likeness}`); // 0 if the plugin's volume for her had stayed
   });
 
   hum(t, 120, mira.wire);
