@@ -52,7 +52,7 @@ class RoundMenu : public QMenu {
         constexpr int most_slip = 20;  // pixels
         const QPoint moved = event->globalPosition().toPoint() - pointer_when_shown_;
         bool is_same_click =
-            shown_.isValid() && !shown_.hasExpired(500) && moved.manhattanLength() < most_slip;
+            shown_.isValid() && time_open_at(*event) < 500 && moved.manhattanLength() < most_slip;
         if (event->button() != Qt::RightButton || !is_same_click) QMenu::mouseReleaseEvent(event);
     }
 
@@ -82,6 +82,15 @@ class RoundMenu : public QMenu {
     }
 
   private:
+    // For how many milliseconds the menu had been open when the user did this. A busy program learns of it
+    // late. The desktop's clock has 32 bits, and on some desktops it is another one than ours.
+    qint64 time_open_at(const QMouseEvent& event) const {
+        constexpr quint32 longest_delay = 60'000;  // milliseconds
+        const qint64 now = shown_.elapsed();
+        const auto delay = quint32(shown_.msecsSinceReference() + now - qint64(event.timestamp()));
+        return delay < longest_delay ? now - delay : now;
+    }
+
     // The time since the menu has opened. `mouseReleaseEvent` uses it to ignore the end of the right click
     // that has opened the menu. It is not measured for submenus: the user has moved the pointer to them on
     // purpose.
