@@ -170,6 +170,8 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await ipc(page, 'app:open-dialog-window', { view: 'client-db' });
   const people = await pageOf('dialog-client-db');
   await people.waitForSelector('.table-body [role=row]');
+  const getsKeys = (window) => until('the focus', () => window.evaluate(() => document.hasFocus()));
+  await getsKeys(people);
   await hears('Search');
   press('Down');
   await until('what the dates mean', () => /^Echo, .*: \d/m.test(heard()));
@@ -177,6 +179,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
 
   await ipc(page, 'app:open-settings-window', { page: 'general' });
   const settings = await pageOf('settings');
+  await getsKeys(settings);
   await (await settings.waitForSelector('#tab-general')).focus();
   await hears('General');
   press('Tab');
