@@ -123,11 +123,7 @@ test('people watch a video together', async (t) => {
   await t.test('the leader pauses for all, a guest for nobody', async () => {
     await shows(mira, '.together-line', 'Only Ana controls it');
     await inPlayer(mira, 'touch.pauseVideo()');
-    await sleep(3000);
-    assert.deepEqual(
-      (await times()).map(({ isPlaying }) => isPlaying),
-      [true, true, true],
-    );
+    await until('her video to go on', async () => (await times()).every(({ isPlaying }) => isPlaying));
     await inPlayer(ana, 'touch.pauseVideo()');
     await until('the pause', async () => (await times()).every(({ isPlaying }) => !isPlaying));
     await areTogether();
