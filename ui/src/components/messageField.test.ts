@@ -14,9 +14,11 @@ test('letters may be meant for a text field that has gone, or for another progra
   startLetters();
   let time = performance.now() + 5_000; // long after the page was loaded
   vi.spyOn(performance, 'now').mockImplementation(() => time);
+  const preventDefault = vi.fn();
   const type = (keys: string[], target: object) => {
     for (const key of keys) {
-      const event = { key, code: '', target, isTrusted: true, timeStamp: (time += 100) };
+      const event = { key, code: '', target, isTrusted: true, timeStamp: (time += 100), preventDefault };
+      Object.assign(event, { stopPropagation() {} });
       commandKeys(event as unknown as KeyboardEvent);
       listeners.forEach((listener) => listener(event));
     }
@@ -32,4 +34,13 @@ test('letters may be meant for a text field that has gone, or for another progra
     type(['a'], page);
     expect(hasStrayLetters()).toBe(!hasField);
   }
+
+  // A link in the other program has opened a question here. The text does not answer it.
+  const { openDialog } = await import('../stores/dialogs');
+  openDialog({ title: 'Connect to this server?', buttons: [], isUnasked: true });
+  time += 5_000;
+  type(['Tab', 'Enter'], page);
+  expect(preventDefault).not.toHaveBeenCalled();
+  type(['a', 'Tab', 'Enter'], page);
+  expect(preventDefault).toHaveBeenCalledOnce();
 });

@@ -4,8 +4,10 @@ import { isEnteringWithPassword } from '../actions/people';
 import {
   addStrayLetters,
   areLettersStray,
+  isPressInText,
   isStrayPress,
   keepLettersStray,
+  loseLetter,
   watchStrayLetters,
 } from '../actions/strayLetters';
 import { usesTab } from '../actions/talkKeys';
@@ -60,7 +62,7 @@ export function startLetters(): void {
     if (event.defaultPrevented || !event.isTrusted || isTextField(event.target as Element)) return;
     if (hotkeyOf(bindingsOf(event))) return;
     const isStray = areLettersStray(event);
-    if (isStrayPress(event) || sendMessage(event)) {
+    if (isPressInText(event) || isStrayPress(event) || sendMessage(event)) {
       event.preventDefault();
       event.stopPropagation();
     }
@@ -68,6 +70,8 @@ export function startLetters(): void {
     // If the user's text field has just disappeared, they may still be typing the next sentence for it.
     const wroteElsewhere = goesOnWriting(event);
     if (isStray || wroteElsewhere) keepLettersStray();
+    // A link in another program can open a question while the user is typing there.
+    if (dialogs.get().some(({ isUnasked }) => isUnasked)) loseLetter();
     if (wroteElsewhere || isForOthers()) return;
     focusMessageField();
     // While the program connects, there is no message field yet. Users who type nevertheless do not look at this
