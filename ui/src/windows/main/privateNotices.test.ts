@@ -89,4 +89,10 @@ test('if the task bar shows the message, screen readers tell who has written', a
   write('c1', 'Ben');
   await vi.waitFor(() => expect(announced.get().map(({ text }) => text)).toEqual(['chat.hasWritten']));
   expect(shown).toEqual([]);
+
+  for (let i = 0; i < 7; i++) {
+    write('c1', 'Ben');
+    await new Promise((done) => setTimeout(done, 20));
+  }
+  expect(announced.get(), 'not each time').toHaveLength(3);
 });

@@ -5,6 +5,7 @@ import { mostUnseenPrivates } from '../../stores/chat';
 import { announce } from '../../stores/dialogs';
 import { runThrottled } from '../../stores/runThrottled';
 import { connections, isRead, isWatched, serverById } from '../../stores/servers';
+import { watchCrowds } from '../../stores/watchCrowds';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
 
@@ -16,12 +17,14 @@ interface Told {
 // Tells users about new messages. If they can see the conversation, screen readers read the message out.
 // There are three other cases, only for private messages:
 // - The user is looking at another conversation: screen readers read the author's name.
-// - The user works in another program: the task bar highlights the window.
+// - The user works in another program: the task bar highlights the window, and screen readers read the author's
+// name, but not for each of many messages.
 // - The window is hidden or the task bar is not visible: a desktop notification appears, one for each person
 // until their messages are read, or until the user has been at the window and left it again.
 export function tellMessages(): void {
   // new messages that the user was told about and has not read, by conversation
   const told = new Map<string, Told>();
+  const isTooMuch = watchCrowds();
   // When the window gets the focus, closes the notifications about messages that the user has read. Messages
   // that are only in the event log count as read. `runThrottled` waits a moment, because new messages appear
   // in their conversations with a short delay.
@@ -61,7 +64,7 @@ export function tellMessages(): void {
       const text = t('chat.hasWritten', { name: author });
       const shown = await callUser(author, text);
       if (!shown) {
-        announce(text); // users of a screen reader do not see the task bar
+        if (!isTooMuch(conversation)) announce(text); // users of a screen reader do not see the task bar
         return end();
       }
       if (!told.has(conversation)) return shown.close(); // the message was read in the meantime
