@@ -155,22 +155,21 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await until('a guest who may remove songs', mayRemove);
 
   // The user changes a number and restores it, and then changes another number. They close the window before the
-  // server has answered. The program must warn them, and all changes must still reach the server.
-  server.child.kill('SIGSTOP');
-  try {
-    for (const [power, number] of [
-      ['remove', '50'],
-      ['remove', '75'],
-      ['add', '60'],
-    ]) {
-      await manager.locator(`::-p-aria([name="Power to ${power} songs"][role="textbox"])`).fill(number);
-      await manager.keyboard.press('Enter');
-    }
-    await press(manager, 'Close');
-    await shows(manager, '.dialog', 'Not everything is done yet');
-  } finally {
-    server.child.kill('SIGCONT');
+  // server has answered. The program must warn them, and all changes must still reach the server. The server is slow:
+  // if it did not answer at all, the connection would end after 6 s.
+  const order = (text) => ipc(mira, 'chat:send-message', { channelId: 'server', text });
+  await order('!jitter 4000');
+  for (const [power, number] of [
+    ['remove', '50'],
+    ['remove', '75'],
+    ['add', '60'],
+  ]) {
+    await manager.locator(`::-p-aria([name="Power to ${power} songs"][role="textbox"])`).fill(number);
+    await manager.keyboard.press('Enter');
   }
+  await press(manager, 'Close');
+  await shows(manager, '.dialog', 'Not everything is done yet');
+  await order('!jitter 0');
   await press(manager, 'Cancel');
   const botId = await mira.$eval(row('MusicBot of Thursday'), ({ id }) => id.match(/u-\d+/)[0]);
   const [client] = await ipc(mira, 'bot:list-permission-clients', { botId });
