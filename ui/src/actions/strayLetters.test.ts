@@ -42,8 +42,9 @@ test('a text for another program presses no control in our other windows', async
   vi.stubGlobal('document', { activeElement: window });
   vi.useFakeTimers({ toFake: ['performance'] });
   (await import('./strayLetters')).stopStrayPresses();
-  const isStopped = (key: string) => {
+  const isStopped = (key: string, isToTalk = false) => {
     const press = Object.assign(new Event('keydown', { cancelable: true }), { key });
+    if (isToTalk) press.preventDefault();
     vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(performance.now());
     window.dispatchEvent(press);
     return press.defaultPrevented;
@@ -62,6 +63,7 @@ test('a text for another program presses no control in our other windows', async
   window.dispatchEvent(new Event('blur'));
   vi.advanceTimersByTime(5_000);
   window.dispatchEvent(new Event('focus'));
+  isStopped('v', true);
   isStopped('Tab');
   expect(isStopped('Enter'), 'the user has just chosen this control').toBe(false);
   for (const key of ['a', 'Tab']) isStopped(key);

@@ -88,7 +88,7 @@ export function watchStrayLetters(): void {
 export function stopStrayPresses(): void {
   watchStrayLetters();
   const keydown = (event: KeyboardEvent) => {
-    if (isTextField(event.target as Element)) return;
+    if (event.defaultPrevented || isTextField(event.target as Element)) return; // it is a talk key, for example
     if (isPressInText(event) || isStrayPress(event)) {
       event.preventDefault();
       event.stopPropagation();
