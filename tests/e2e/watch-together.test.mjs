@@ -123,7 +123,11 @@ test('people watch a video together', async (t) => {
   await t.test('the leader pauses for all, a guest for nobody', async () => {
     await shows(mira, '.together-line', 'Only Ana controls it');
     await inPlayer(mira, 'touch.pauseVideo()');
-    await until('her video to go on', async () => (await times()).every(({ isPlaying }) => isPlaying));
+    await until('her video to go on', async () => {
+      const [leader, guest, other] = await times();
+      assert.ok(leader.isPlaying && other.isPlaying);
+      return guest.isPlaying;
+    });
     await inPlayer(ana, 'touch.pauseVideo()');
     await until('the pause', async () => (await times()).every(({ isPlaying }) => !isPlaying));
     await areTogether();
@@ -143,8 +147,11 @@ test('people watch a video together', async (t) => {
     await press(mira, 'Another video');
     await mira.locator('.pick-video input').fill(`https://videos.example.org/watch?v=${second}`);
     await mira.keyboard.press('Enter');
-    await until('the other video', () =>
-      people.every((page) => page.frames().some((each) => each.url().includes(second))),
+    await until('the other video alone', () =>
+      people.every((page) => {
+        const addresses = String(page.frames().map((each) => each.url()));
+        return addresses.includes(second) && !addresses.includes(first);
+      }),
     );
   });
 
