@@ -42,10 +42,10 @@ test('a text for another program presses no control in our other windows', async
   vi.stubGlobal('document', { activeElement: window });
   vi.useFakeTimers({ toFake: ['performance'] });
   (await import('./strayLetters')).stopStrayPresses();
-  const isStopped = (key: string, isToTalk = false) => {
+  const isStopped = (key: string, isToTalk = false, pressedAt = performance.now()) => {
     const press = Object.assign(new Event('keydown', { cancelable: true }), { key });
     if (isToTalk) press.preventDefault();
-    vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(performance.now());
+    vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(pressedAt);
     window.dispatchEvent(press);
     return press.defaultPrevented;
   };
@@ -68,6 +68,9 @@ test('a text for another program presses no control in our other windows', async
   expect(isStopped('Enter'), 'the user has just chosen this control').toBe(false);
   for (const key of ['a', 'Tab']) isStopped(key);
   expect(isStopped('Enter'), 'a Tab in the text has led to another control').toBe(true);
+  const pressedAt = performance.now();
+  vi.advanceTimersByTime(3_000);
+  expect(isStopped('Enter', false, pressedAt), 'a busy page gets this key late').toBe(true);
   vi.useRealTimers();
 });
 

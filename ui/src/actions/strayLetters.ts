@@ -29,7 +29,7 @@ export const isStrayPress = (press: KeyboardEvent): boolean =>
 // Whether a key would press a control in the middle of a text that is not meant for this window. A Tab in such a text
 // leads from one control to another, for example to the button that answers a poke.
 export const isPressInText = (press: KeyboardEvent): boolean =>
-  pressesControl(press) && performance.now() - lostAt < settling;
+  pressesControl(press) && timeOf(press) - lostAt < settling;
 export const loseLetter = (): void => void (lostAt = performance.now());
 export const keepLettersStray = (): void => void (arrivedAt = performance.now());
 export const addStrayLetters = (): void => void (isInMessage = true);
