@@ -2,24 +2,22 @@
 // that costs, and how soon the user hears a new position.
 // scripts/e2e tests/e2e/game.calm.test.mjs
 import assert from 'node:assert/strict';
-import { cpSync, mkdtempSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
+import { installGame } from './plugin-home.mjs';
 import { family, processorTime } from './processes.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { listen, plugInLoudspeaker } from './sound.mjs';
 
-const game = fileURLToPath(new URL('../plugins/game', import.meta.url));
-
 test('30 players who move', async (t) => {
   plugInLoudspeaker(t, 'elsewhere');
   const server = await startServer(t, '--people', '29', '--talkers', '1');
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
-  cpSync(game, join(home, 'kq', 'plugins', 'game'), { recursive: true });
+  const game = await installGame(home);
   const program = await startProgram(t, { home });
   const page = await program.page('main');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ann' });
@@ -42,7 +40,7 @@ test('30 players who move', async (t) => {
       ...(name === 'Talker 1' && { volumeOverride: volume }),
     }));
     const body = JSON.stringify({ me: { x: 0, z: 0, yawDeg: step % 360 }, players });
-    await fetch('http://127.0.0.1:47800/', { method: 'POST', body });
+    await fetch(game, { method: 'POST', body });
   };
   const play = async (duration) => {
     const start = performance.now();

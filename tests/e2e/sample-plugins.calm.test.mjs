@@ -9,6 +9,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { say, startPerson } from './people.mjs';
+import { installGame } from './plugin-home.mjs';
 import { until } from './program.mjs';
 import { shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -19,8 +20,9 @@ const keyboard = (...orders) => execFileSync('xdotool', orders);
 
 test('the sample plugins', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
-  for (const name of ['soundboard', 'game', 'team'])
+  for (const name of ['soundboard', 'team'])
     cpSync(at(`tests/plugins/${name}`), join(home, 'kq', 'plugins', name), { recursive: true });
+  const gameAddress = await installGame(home);
   const server = await startServer(t);
   const mira = await startPerson(t, 'Mira', { home });
   const ana = await startPerson(t, 'Ana');
@@ -92,7 +94,7 @@ test('the sample plugins', async (t) => {
     let place = { x: 0, z: 1 };
     const game = setInterval(() => {
       const body = JSON.stringify({ me: { x: 0, z: 0, yawDeg: 0 }, players: [{ name: 'Ana', ...place }] });
-      fetch('http://127.0.0.1:47800/', { method: 'POST', body }).catch(() => {});
+      fetch(gameAddress, { method: 'POST', body }).catch(() => {});
     }, 50);
     const { connections } = await mira.ask('connection:list');
     const lookAt = ({ id }) => mira.ask('connection:set-active', { connectionId: id });
