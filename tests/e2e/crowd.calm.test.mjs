@@ -314,7 +314,7 @@ test('the main window in a crowd', async (t) => {
         await connect();
       }
     };
-    await visit(2);
+    await visit(6); // as many as below: the first visits also fill memory that later ones only reuse
     assert.ok((await held()).nodes < 2000, 'the long conversation has gone with its tab');
     await staysFlat(step, 'six visits', () => visit(6));
   });
