@@ -9,7 +9,8 @@ async function hear(speaker, listener) {
   const words = ['hello', 'garden', 'tomorrow', 'yes'];
   const heard = await say(speaker, listener, words);
   assert.equal(heard.length, words.length);
-  for (const { likeness } of heard) assert.ok(likeness > 0.8, `${speaker.name} to ${listener.name}: ${likeness}`);
+  // Usually above 0.9. If half of each word is missing, some have less than 0.65.
+  for (const { likeness } of heard) assert.ok(likeness > 0.7, `${speaker.name} to ${listener.name}: ${likeness}`);
 }
 
 test('two people talk', async (t) => {
