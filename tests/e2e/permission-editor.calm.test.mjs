@@ -20,8 +20,8 @@ test('typing in the search for permissions: less than a frame for each key', asy
     const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
     const best = new Map();
     const keep = (what, begin) => best.set(what, Math.min(best.get(what) ?? Infinity, performance.now() - begin));
-    // Other programs use the processor, too, so the fastest of ten rounds counts.
-    for (let round = 0; round < 10; round++) {
+    // Other programs use the processor, too, so the fastest of 25 rounds counts.
+    for (let round = 0; round < 25; round++) {
       // Measures how long this computer needs to draw 300 simple rows. On a slow computer, the search may take
       // longer, too.
       const list = document.createElement('div');
