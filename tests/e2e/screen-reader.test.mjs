@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { openMenu } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -65,13 +66,14 @@ async function startReader(t, { isLate = false } = {}) {
 test('a screen reader is told of the form, the tree, the chat and the microphone', async (t) => {
   const { program, hears, heard, isSaid, calls, endService, startService } = await startReader(t);
   const server = await startServer(t, '--echo');
-  const { page: pageOf, startAgain } = await startProgram(t, program);
+  const { page: pageOf, startAgain, child } = await startProgram(t, program);
   const page = await pageOf('main');
   // without the pause, the program would take a repeated key for a held key
   const press = (key) => execFileSync('xdotool', ['sleep', '0.1', 'key', key]);
   // Closes the menu, and waits until an element of the page has the focus again.
   const closeMenu = async () => {
     press('Escape');
+    await until('the menu of the desktop to close', () => !openMenu({ child }));
     await page.waitForFunction(
       () => !document.querySelector('[role=menu]') && document.activeElement !== document.body,
     );
