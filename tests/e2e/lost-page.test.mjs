@@ -15,6 +15,8 @@ async function answer(program, ...keys) {
   execFileSync('xdotool', ['windowactivate', '--sync', id, 'key', '--delay', '100', ...keys]);
 }
 const crash = async (page) => (await page.createCDPSession()).send('Page.crash');
+// After a crash, the program sometimes has to load a page twice.
+const comesBack = (page) => shows(page, '.app-shell', '');
 
 test('pages that crash together both find the program again', async (t) => {
   const program = await startProgram(t, english);
@@ -28,6 +30,19 @@ test('pages that crash together both find the program again', async (t) => {
   for (const page of pages) await until('its way to the program', () => label(page));
 });
 
+test('a page to which the browser gives no way to the program is loaded until it has one', async (t) => {
+  const main = await (await startProgram(t)).page('main');
+  await main.waitForSelector('.app-shell');
+  await main.evaluateOnNewDocument(() => {
+    const loads = Number(sessionStorage.getItem('loads')) + 1;
+    sessionStorage.setItem('loads', String(loads));
+    if (loads < 4) delete window.qt;
+    if (loads < 4) Object.defineProperty(window, 'qt', { get() {}, set() {} });
+  });
+  await main.reload();
+  await comesBack(main);
+});
+
 test('a reloaded page does not take the focus from another program', async (t) => {
   const main = await (await startProgram(t)).page('main');
   await main.waitForSelector('.app-shell');
@@ -38,7 +53,7 @@ test('a reloaded page does not take the focus from another program', async (t) =
   const loaded = new Promise((done) => main.once('load', done));
   crash(main).catch(() => {});
   await loaded;
-  await main.waitForSelector('.app-shell');
+  await comesBack(main);
   assert.equal(focused(), 'Letters');
 });
 
@@ -82,7 +97,7 @@ test('the mute key also works while the page is reloaded', async (t) => {
   await until('its death', () => program.output.includes('the page has died in window main'));
   execFileSync('xdotool', ['key', 'F7']);
   await loaded;
-  await main.waitForSelector('.app-shell');
+  await comesBack(main);
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
 
@@ -94,7 +109,7 @@ test('a page that hangs is reloaded, and the desktop asks if it hangs again', as
   const loaded = new Promise((done) => main.once('load', done));
   hang();
   await loaded;
-  await main.waitForSelector('.app-shell');
+  await comesBack(main);
   hang();
   await answer(program, 'Tab', 'Return'); // chooses "Quit"
   assert.equal(await program.exit, 0);
@@ -106,7 +121,7 @@ test('the desktop takes its question back once the page responds', async (t) => 
   const loaded = new Promise((done) => main.once('load', done));
   crash(main).catch(() => {});
   await loaded;
-  await main.waitForSelector('.app-shell');
+  await comesBack(main);
   // The page was reloaded only a moment ago, and now it hangs. So this time the program asks the user before it
   // reloads the page again.
   main.evaluate(() => { for (const end = Date.now() + 40_000; Date.now() < end; ); }).catch(() => {});

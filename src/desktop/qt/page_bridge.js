@@ -45,6 +45,9 @@ function tellListeners(text) {
 }
 
 const bridge = new Promise(connected => {
+    // After a crash, the browser sometimes gives the next page no `qt`, and so no way to the program.
+    // `PageWatch` then loads the page again.
+    if (!window.qt) return void (window.isLost = true);
     new QWebChannel(qt.webChannelTransport, ({objects: {program}}) => {
         program.answered.connect((...answer) => settle(program, ...answer));
         program.happened.connect(tellListeners);

@@ -66,6 +66,12 @@ void PageWatch::begin() {
     state = State::loading;
     silence = {};
     if (!is_ours) return set_state(State::there);
+    // If the page has no way to the program, only a new process gives it one. A reload is not enough.
+    window->page()->runJavaScript("window.isLost === true", [self = QPointer(this)](const QVariant& is_lost) {
+        if (!self || !is_lost.toBool()) return;
+        self->reacts = false;
+        self->load_again();
+    });
     look();
 }
 
