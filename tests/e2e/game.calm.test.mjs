@@ -62,10 +62,12 @@ test('30 players who move', async (t) => {
   const told = await hear(page, 'voice:on-spatial-changed');
   const idle = await cost(() => sleep(10_000));
   assert.deepEqual(await told(), []);
+  const start = performance.now();
   const busy = await cost(() => play(10_000));
+  const most = (performance.now() - start) / 100 + 1; // ten a second; on a slow machine the game takes longer
   const events = (await told()).length;
   t.diagnostic(`${(busy - idle).toFixed(1)} % of a core more than ${idle.toFixed(1)} %; ${events} events in 10 s`);
-  assert.ok(events > 50 && events <= 101, `${events} events`);
+  assert.ok(events > 50 && events <= most, `${events} events`);
 
   const delays = [];
   for (let i = 0; i < 12; i++) {
