@@ -155,6 +155,7 @@ test('editing together', async (t) => {
     assert.equal(await shell(form, 'window|is_minimized'), false);
     assert.equal(await form.$eval('::-p-aria([name="Topic"])', ({ value }) => value), 'Lost?');
     for (const _ of 'twice') await close();
+    await form.waitForSelector('.dialog'); // a busy program asks late
     assert.equal(await form.$$eval('.dialog', (all) => all.length), 1);
     press(form, 'Discard').catch(() => {}); // the window closes before the click has finished
     await until('its end', isClosed);
