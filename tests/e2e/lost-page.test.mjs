@@ -18,6 +18,15 @@ const crash = async (page) => (await page.createCDPSession()).send('Page.crash')
 // After a crash, the program sometimes has to load a page twice.
 const comesBack = (page) => shows(page, '.app-shell', '');
 
+// The user goes to another program. The returned function tells which window has the focus.
+async function leave(t) {
+  const letters = spawn('xmessage', ['-title', 'Letters', 'Hello']);
+  t.after(() => letters.kill());
+  const focused = () => spawnSync('xdotool', ['getwindowfocus', 'getwindowname'], { encoding: 'utf8' }).stdout.trim();
+  await until('the letters', () => spawnSync('wmctrl', ['-a', 'Letters']).status === 0 && focused() === 'Letters');
+  return focused;
+}
+
 test('pages that crash together both find the program again', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
@@ -36,20 +45,22 @@ test('a page to which the browser gives no way to the program is loaded until it
   await main.evaluateOnNewDocument(() => {
     const loads = Number(sessionStorage.getItem('loads')) + 1;
     sessionStorage.setItem('loads', String(loads));
-    if (loads < 4) delete window.qt;
-    if (loads < 4) Object.defineProperty(window, 'qt', { get() {}, set() {} });
+    if (loads > 3) return;
+    delete window.qt;
+    Object.defineProperty(window, 'qt', { get() {}, set() {} });
+    for (const end = Date.now() + 700; Date.now() < end; ); // this happens on a busy machine
   });
-  await main.reload();
+  const focused = await leave(t);
+  crash(main).catch(() => {});
+  await until('the last page', () => main.evaluate(() => sessionStorage.getItem('loads') === '4').catch(() => false));
   await comesBack(main);
+  assert.equal(focused(), 'Letters');
 });
 
 test('a reloaded page does not take the focus from another program', async (t) => {
   const main = await (await startProgram(t)).page('main');
   await main.waitForSelector('.app-shell');
-  const letters = spawn('xmessage', ['-title', 'Letters', 'Hello']);
-  t.after(() => letters.kill());
-  const focused = () => spawnSync('xdotool', ['getwindowfocus', 'getwindowname'], { encoding: 'utf8' }).stdout.trim();
-  await until('the letters', () => spawnSync('wmctrl', ['-a', 'Letters']).status === 0 && focused() === 'Letters');
+  const focused = await leave(t);
   const loaded = new Promise((done) => main.once('load', done));
   crash(main).catch(() => {});
   await loaded;

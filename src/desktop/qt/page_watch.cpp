@@ -70,7 +70,7 @@ void PageWatch::begin() {
     window->page()->runJavaScript("window.isLost === true", [self = QPointer(this)](const QVariant& is_lost) {
         if (!self || !is_lost.toBool()) return;
         self->reacts = false;
-        self->load_again();
+        self->report.lost();
     });
     look();
 }

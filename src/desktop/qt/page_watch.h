@@ -14,6 +14,7 @@ class PageWatch : public QObject {
     struct Report {
         std::function<void()> there;  // the page has loaded, or reacts again after a hang
         std::function<void(bool by_others)> gone;
+        std::function<void()> lost;     // the page has no way to the program and has to be loaded again
         std::function<void()> stuck;    // the page reacts, but the browser does not paint it
         std::function<void()> held_up;  // the main thread is so busy that the page cannot react
     };

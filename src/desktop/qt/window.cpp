@@ -193,6 +193,7 @@ void Window::assign(WindowOptions options) {
                            [this](bool by_others) {
                                tell(WindowEvent::Kind::page_died, by_others ? WindowEvent::by_others : "");
                            },
+                       .lost = [this] { load_again(); },
                        .stuck = [this] { tell(WindowEvent::Kind::page_stuck); },
                        .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
     if (!page_bridge) return;
