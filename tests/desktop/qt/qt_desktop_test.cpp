@@ -431,7 +431,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     write_file(file, "old").value();
     EXPECT_EQ(ways_open_to({.label = "giver", .world = guest.world, .page = ""}), "");
     auto wait_until = [](auto is_so) {
-        for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
+        for (int i = 0; i < 600 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
         return is_so();
     };
     auto run = [](const std::string& command) { return std::system(command.c_str()) == 0; };
@@ -446,11 +446,18 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
                                      guest.world.origin));
         EXPECT_TRUE(wait_until([&] { return run("xdotool search --name 'Demo gives' >/dev/null"); }));
         make_room(room);
-        EXPECT_TRUE(run(fmt::format(
-            "xdotool search --name 'Demo gives' windowactivate --sync sleep 0.5 key ctrl+a type '{}' && "
-            // The dialog asks whether to replace the existing file, and the keys answer "yes".
-            "xdotool key Return sleep 0.5 key shift+Tab key Return",
-            file.string())));
+        EXPECT_TRUE(
+            run(fmt::format("xdotool search --name 'Demo gives' windowactivate --sync sleep 0.5 key ctrl+a "
+                            "type '{}' && xdotool key Return",
+                            file.string())));
+        // The dialog asks whether to replace the existing file, and the keys answer "yes".
+        EXPECT_TRUE(wait_until([] {
+            bool is_asking = false;
+            auto look = [&] { is_asking = qobject_cast<QMessageBox*>(QApplication::activeWindow()); };
+            QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
+            return is_asking;
+        }));
+        EXPECT_TRUE(run("xdotool key shift+Tab key Return"));
     };
     auto message = [] {
         QString text;
