@@ -22,8 +22,8 @@ constexpr int most_downloads = 10;  // per minute, for all pages with the same `
 // Downloads a file into a temporary folder, and then asks the user where to save it. If the browser asked the
 // user before the download, all pages would hang until the answer. The temporary folder is not in the home
 // folder: that may be on a slow network share, which could block all windows.
-void Downloads::save(QWebEngineDownloadRequest& download) {
-    auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
+void Downloads::save(const QWebEngineProfile& profile, QWebEngineDownloadRequest& download) {
+    auto* window = find_window(profile, download);
     if (!window || window->world().file_dialog_title.empty() || !window->isVisible()) return;
     if (!count_download(window->world().name)) return;
 
@@ -71,6 +71,22 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                                              failure));
                      });
     download.accept();
+}
+
+// The window whose page has requested the download, or null if it is closed by now.
+Window* Downloads::find_window([[maybe_unused]] const QWebEngineProfile& profile,
+                               [[maybe_unused]] const QWebEngineDownloadRequest& download) {
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)  // there, `page` crashes if the page no longer exists
+    // Windows with the same profile belong to the same plugin, so any of them can ask where to save the file.
+    // The first one usually stays open the longest.
+    for (auto& [label, window] : windows)
+        if (window->isVisible() && window->page()->profile() == &profile &&
+            !window->world().file_dialog_title.empty())
+            return window;
+    return nullptr;
+#else
+    return qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
+#endif
 }
 
 Task<> Downloads::offer(QPointer<QObject> waiting, decltype(PageWorld::wait_for_dialog) wait_for_dialog,

@@ -2,6 +2,7 @@
 
 #include <QTemporaryDir>
 #include <QWebEngineDownloadRequest>
+#include <QWebEngineProfile>
 #include <map>
 #include <memory>
 #include <string>
@@ -15,11 +16,13 @@ namespace kq {
 // does not allow file dialogs, its downloads are refused. Main thread.
 class Downloads {
   public:
-    Downloads(Dialogs& dialogs, Runtime& runtime) : dialogs(dialogs), runtime(runtime) {}
+    Downloads(const OpenWindows& windows, Dialogs& dialogs, Runtime& runtime)
+        : windows(windows), dialogs(dialogs), runtime(runtime) {}
 
-    void save(QWebEngineDownloadRequest& download);
+    void save(const QWebEngineProfile& profile, QWebEngineDownloadRequest& download);
 
   private:
+    Window* find_window(const QWebEngineProfile& profile, const QWebEngineDownloadRequest& download);
     bool count_download(const std::string& world);  // false = too many downloads in this minute
     // Asks the user where to save the downloaded file. `waiting` is an object that is deleted together with
     // the page's window. If that happens before the dialog opens, the file is deleted, too.
@@ -28,6 +31,7 @@ class Downloads {
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);
     void tell(MessageDialog failure, const Error& reason);
 
+    const OpenWindows& windows;
     Dialogs& dialogs;
     Runtime& runtime;
     // For each `PageWorld`, by name: when its current minute ends, and how many downloads its pages have

@@ -532,8 +532,9 @@ class QtDesktop : public Desktop {
     }
 
     void prepare_profile(QWebEngineProfile& profile) {
-        QObject::connect(&profile, &QWebEngineProfile::downloadRequested,
-                         [this](QWebEngineDownloadRequest* download) { downloads.save(*download); });
+        QObject::connect(
+            &profile, &QWebEngineProfile::downloadRequested,
+            [this, &profile](QWebEngineDownloadRequest* download) { downloads.save(profile, *download); });
         // Shows the notifications of pages with the desktop's notification service. If there is none, the
         // tray icon shows them.
         profile.setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
@@ -584,7 +585,7 @@ class QtDesktop : public Desktop {
     BlobWatch blobs{{.profiles = [this] { return profiles_of_others(); },
                      .keeps_too_much = [this](auto* profile) { close_all_in(profile); }}};
     Dialogs dialogs{windows};
-    Downloads downloads{dialogs, runtime};
+    Downloads downloads{windows, dialogs, runtime};
     // a hidden window with the preloaded page; it is not in `windows` until it is used
     QPointer<Window> ready_page;
     std::optional<PageWorld> world_of_ready_page;

@@ -519,6 +519,12 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
         for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
         return is_so();
     };
+    for (std::string label : {"hasty", "hastier", "hastiest"}) {  // closes while the download begins
+        offer(label);
+        runtime.post([label] { desktop->close_window(label); });
+    }
+    EXPECT_TRUE(wait_until([&] { return !is_kept(); }));
+
     offer("offerer");
     EXPECT_TRUE(wait_until(is_kept));
     runtime.post([] { desktop->close_window("offerer"); });
