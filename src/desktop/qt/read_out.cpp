@@ -142,8 +142,8 @@ void read_out([[maybe_unused]] QWidget& window, const QString& text) {
 }
 
 void read_out_notice([[maybe_unused]] const QString& text) {
-#if QT_VERSION < \
-    QT_VERSION_CHECK(6, 8, 0)  // Debian 12, whose screen reader does not know Xfce's notifications
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
+    // The screen reader of Debian 12 does not know Xfce's notifications.
     if (qgetenv("XDG_CURRENT_DESKTOP") == "XFCE") voice().say(text);
 #endif
 }
