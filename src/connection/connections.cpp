@@ -183,7 +183,8 @@ Task<> Connection::run() {
             break;
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
-        if (!session.connected_once && runtime.now() - begun >= time_with_microphone) return_microphone(*tab);
+        if (!session.connected_once && runtime.now() - begun >= time_with_microphone)
+            give_microphone_back(*tab);
         // Shows in the tab why the attempt to connect has failed. If a working connection was lost instead,
         // the tab shows no reason, because the user already knows about the loss.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
@@ -394,7 +395,7 @@ Task<std::vector<PropertyMap>> Connection::wait_for_answer(ReplyReceiver<Command
         // The login takes long. Until it is complete, the tab on which the user was talking before gets the
         // microphone back, so that the user can go on talking there.
         if (!tab->session.connected_once) {
-            return_microphone(*tab);
+            give_microphone_back(*tab);
             sync_voice_routing(connections.registry);
         }
         reply = co_await receiver.wait(end);

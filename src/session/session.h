@@ -100,17 +100,11 @@ struct Session {
     // Whether an earlier connection in this tab was logged in to the same server. The pages then still have
     // the messages from that connection.
     bool was_there_before = false;
-    // The program has opened this tab without the user, because the server is a favourite that connects at
-    // the start.
-    bool opened_by_itself = false;
     // the user has connected with a privilege key, so the program does not ask for one
     bool opened_with_key = false;
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
-    // The id of a newer tab that took the microphone from this tab. If the user closes the newer tab, this
-    // tab gets the microphone back.
-    std::string microphone_taken_by;
 
     bool is_connected() const { return state == TabState::connected; }
     // Whether the tab is connected, or still trying to connect.

@@ -50,7 +50,6 @@ void close_tab(TabRegistry& registry, const std::string& id) {
         closed.reset();
     std::erase(registry.tabs, tab);
     tab->scope.end();
-    give_microphone_back(*tab);
     tab->outgoing.push(Disconnect{});
     registry.voice.remove_connection(id);
     if (!registry.active_tab()) {

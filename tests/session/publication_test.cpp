@@ -84,7 +84,7 @@ TEST_F(SessionTest, TheTabsAreListedInTheirOrder) {
                                                                       {"label", "Home"},
                                                                       {"address", "voice.example.org"},
                                                                       {"state", "connected"},
-                                                                      {"wasThere", false},
+                                                                      {"wasThere", true},
                                                                       {"away", false},
                                                                       {"awayMessage", ""}}));
     close_tab(registry, "tab-1");

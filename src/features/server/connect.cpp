@@ -153,7 +153,6 @@ Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old) {
     bool beside_others = !registry.tabs.empty(), was_there = false, only_listens = false;
-    bool by_itself = options.keeps_trying;
     auto id = random_uuid();
     auto place = std::ssize(registry.tabs);
     if (auto found = std::ranges::find(registry.tabs, old); found != registry.tabs.end()) {
@@ -162,10 +161,6 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        // The user tries a favourite again that has failed at the start, for example with another password,
-        // and only listens on the others.
-        by_itself |= old->session.opened_by_itself && !old->session.connected_once && !registry.transmit &&
-                     is_same_server(old->session.address, options.address);
         // If the user speaks on another server, the new tab must not take the microphone.
         only_listens = was_there && registry.transmit && registry.transmit != id;
         close_tab(registry, id);
@@ -175,8 +170,6 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
     tab->session.opened_with_key = !trim(options.privilege_key).empty();
     tab->session.label = std::move(label);
     tab->session.was_there_before = was_there;
-    tab->session.opened_by_itself = by_itself;
-    if (only_listens) wait_for_microphone(*tab, old->session.microphone_taken_by);
     registry.active = id;
     publish_tabs(registry);
     return tab;

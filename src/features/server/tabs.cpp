@@ -2,6 +2,7 @@
 
 #include "features/server/server_requests.h"
 #include "session/current_tab.h"
+#include "session/mute.h"
 #include "session/publication.h"
 #include "session/tab_losses.h"
 
@@ -9,8 +10,10 @@ namespace kq {
 namespace {
 
 // Closes the tab, and tells the pages which tab is active now.
-void disconnect_tab(TabRegistry& registry, const IpcRequest& request, const std::string& id) {
+void disconnect_tab(TabRegistry& registry, const IpcRequest& request, const std::shared_ptr<Tab>& left) {
+    const std::string id = left->session.id;
     close_tab(registry, id);
+    give_microphone_back(*left);
     publish_tabs(registry);
     if (auto tab = find_current_tab(registry, request)) {
         publish_whole_session(*tab);
@@ -65,12 +68,11 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
         co_return Json{{"unread", sum.unread}, {"hasDraft", sum.has_draft}, {"files", sum.files}};
     });
     router.add("connection:disconnect", [&](IpcRequest& request) -> Task<Json> {
-        if (auto tab = find_current_tab(registry, request))
-            disconnect_tab(registry, request, tab->session.id);
+        if (auto tab = find_current_tab(registry, request)) disconnect_tab(registry, request, tab);
         co_return "disconnected";
     });
     router.add("connection:disconnect-all", [&](IpcRequest& request) -> Task<Json> {
-        for (auto& tab : std::vector(registry.tabs)) disconnect_tab(registry, request, tab->session.id);
+        for (auto& tab : std::vector(registry.tabs)) disconnect_tab(registry, request, tab);
         co_return "disconnected";
     });
 

@@ -96,12 +96,12 @@ TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIs
     const auto second = *registry.active;
     connect("one", {{"reconnect", first}});
     EXPECT_EQ(registry.transmit, second);
+    ask("connection:disconnect", {{"connectionId", second}});
+    EXPECT_EQ(registry.transmit, first);
     // If a new connection fails, the microphone stays open on the server where the user talked before.
     auto third = add_tab(registry, "third", "nowhere", "Ann", true);
-    return_microphone(*third);
+    give_microphone_back(*third);
     finish_disconnect(*third, TabState::disconnected);
-    EXPECT_EQ(registry.transmit, second);
-    ask("connection:disconnect", {{"connectionId", second}});
     EXPECT_EQ(registry.transmit, first);
 }
 
