@@ -9,9 +9,10 @@ import {
 } from '../backend/connection';
 import { trackWaiting } from '../stores/asked';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
+import { dismissOnceBack } from '../stores/dismissOnceBack';
 import { correctFavorites } from '../stores/bookmarks';
 import { cleanAddress, isSameServer } from '../stores/serverAddress';
-import { connections } from '../stores/servers';
+import { connections, serverById } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
 import { askAboutLink, payloadOf, readLink } from './connectLink';
@@ -212,7 +213,14 @@ export async function followFavorite({ favorite, failure }: FavoriteTried): Prom
     await askAfterFailure({ newTab: true, ...favorite }, error, true);
   } catch {
     // The notice begins with the favourite's name, because several favourites may have failed to connect.
-    showNotice(`${favorite.label || favorite.address}: ${errorText(error)}`, true, wayOut(error));
+    const text = `${favorite.label || favorite.address}: ${errorText(error)}`;
+    const notice = showNotice(text, true, wayOut(error));
+    // The favourite's tab keeps trying to connect. Another tab may be connected to the same server already.
+    const tab = connections
+      .get()
+      .list.find(({ address, state }) => isSameServer(address, favorite.address) && state !== 'connected');
+    const server = tab && serverById(tab.id);
+    if (server) dismissOnceBack(server, notice);
   }
 }
 

@@ -5,7 +5,7 @@ import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { followRefusedKeys } from './refusedKeys';
 import { startNativeColors } from './nativeColors';
-import { dismissOnceBack, showEndElsewhere } from './endElsewhere';
+import { showEndElsewhere } from './endElsewhere';
 import {
   askAboutServerKey,
   connect,
@@ -23,6 +23,7 @@ import { startLetters } from '../../components/messageField';
 import { features } from '../../features';
 import { channelsByPath } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
+import { dismissOnceBack } from '../../stores/dismissOnceBack';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { isSameServer } from '../../stores/serverAddress';
