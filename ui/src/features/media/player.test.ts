@@ -203,6 +203,15 @@ test('the video follows the master volume and is silent without sound, but keeps
   hear({ masterVolume: 100 });
   player = open();
   expect(sound.volume).toBe(100);
+  player.close();
+
+  // The user turns the player down. Then they open and close a video while all sound is off.
+  sound.volume = 30;
+  hear({ deafened: true });
+  open().close();
+  hear({ deafened: false });
+  player = open();
+  expect(sound).toEqual({ isSilent: false, volume: 30 });
 
   const own = { isSilent: true, volume: 30 };
   Object.assign(sound, own);

@@ -26,8 +26,9 @@ const farOff = 1.5; // s; smaller differences are corrected by the playback spee
 const longestLoading = 10; // s; the longest time that loading is expected to take
 const askEvery = 500; // ms between requests for reports, until the player answers
 
-// The browser stores this key while the player may remember another volume than 100 %, or that it is muted,
-// because the program has told it so. The player stores its sound there, too, for the next player.
+// Under this key the browser stores what the program has told the player: "silence", "volume" (other than
+// 100 %), or both. The player remembers its sound, too, for the next player. Earlier versions stored "yes" for
+// either.
 const hasOtherSound = 'talvori.player-sound';
 
 const isElsewhere = (one: Position, other: Position) =>
@@ -67,19 +68,24 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   };
   // What the player was told about its sound; null = it has to be told. Until its first report it may ignore
   // commands, so they are repeated.
-  let sound = localStorage.getItem(hasOtherSound) ? null : { isOff: false, volume: 100 };
+  const told = localStorage.getItem(hasOtherSound) ?? '';
+  let isOff = /silence|yes/.test(told) ? null : false;
+  let volume = /volume|yes/.test(told) ? null : 100;
   // Mutes the player while the user has turned off all sound, and gives it the master volume. Commands are only
   // sent when these change, so that the user can also mute the player itself or turn it down.
   const followSound = () => {
     const now = voice.get();
-    if (!now) return;
-    const { deafened: isOff, masterVolume: volume } = now;
-    if (isOff === sound?.isOff && volume === sound.volume) return;
-    if (isOff !== sound?.isOff) order(isOff ? 'mute' : 'unMute');
-    if (volume !== sound?.volume) order('setVolume', volume);
-    sound = last && { isOff, volume };
-    if (isOff || volume !== 100) localStorage.setItem(hasOtherSound, 'yes');
-    else if (last) localStorage.removeItem(hasOtherSound);
+    if (!now || (now.deafened === isOff && now.masterVolume === volume)) return;
+    if (now.deafened !== isOff) {
+      order(now.deafened ? 'mute' : 'unMute');
+      isOff = last && now.deafened;
+    }
+    if (now.masterVolume !== volume) {
+      order('setVolume', now.masterVolume);
+      volume = last && now.masterVolume;
+    }
+    const others = [isOff !== false && 'silence', volume !== 100 && 'volume'];
+    localStorage.setItem(hasOtherSound, others.filter(Boolean).join(' '));
   };
 
   // Moves the player to the common position, and starts or pauses it.
