@@ -37,7 +37,9 @@ export function useShortcuts(
         if (entry.disabled || (isHeld(event) && !entry.repeats)) return;
         // Ctrl+W closes the conversation or leaves the server, but not while the user is writing: in many
         // programs it deletes the last word. In full screen they may want to close the picture.
-        const isWriting = event.target instanceof HTMLTextAreaElement && event.target.value;
+        const isWriting =
+          (event.target instanceof HTMLTextAreaElement && event.target.value) ||
+          (event.target as Element).closest('.chat-find');
         if (keys === 'ctrl+w' && (isWriting || document.fullscreenElement)) return;
         leaveMenu?.();
         entry.run?.();
