@@ -142,6 +142,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
           label={t('channelFiles.windowTitle', { channel: channelName })}
           rows={isReading && entries.length === 0 ? null : rows}
           failure={failure}
+          reload={() => run(browser.read())}
           idOf={({ name }) => inFolder(folder, name)}
           columns={columns}
           sorting={byName}
