@@ -71,9 +71,11 @@ export interface Notice {
 }
 
 // Notices: short messages that need no answer. Some close by themselves, others stay until the user closes
-// them. At most three are shown. A fourth notice replaces the oldest one that would close by itself. If all
-// three stay, a new notice that closes by itself is shown in addition.
+// them. At most three are shown. A fourth notice replaces the least important one: first notices that close by
+// themselves, then failures, then notices that stay. If all three are more important than the new one, it is
+// shown in addition.
 export const notices = new Store<Notice[]>([]);
+const importance = ({ stays, isFailure }: Notice) => (stays ? 2 : isFailure ? 1 : 0);
 
 const timeToRead = 8_000;
 
@@ -91,9 +93,9 @@ export function showNotice(
   const notice = { key: nextKey++, text, isFailure, stays, action };
   const others = notices.get().filter((each) => each.text !== text);
   while (others.length > 2) {
-    const short = others.findIndex((each) => !each.stays);
-    if (short < 0 && !stays) break;
-    others.splice(Math.max(0, short), 1);
+    const least = [...others].sort((one, other) => importance(one) - importance(other))[0]!;
+    if (importance(least) > importance(notice)) break;
+    others.splice(others.indexOf(least), 1);
   }
   notices.set([...others, notice]);
   // A failure stays until the user is there to read it.
