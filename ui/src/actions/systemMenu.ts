@@ -5,7 +5,8 @@ import type { MenuEntries } from '../stores/menuLines';
 export const menuOpens = 'menu-opens'; // `window` gets this event when a context menu opens
 
 // Shows the desktop's own context menu, and runs the action of the menu item that the user chooses.
-export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
+// Returns false if they choose none.
+export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<boolean> {
   const actions = new Map<string, () => void>();
   const items = (list: MenuEntries, path: string): ContextMenuItem[] =>
     list.map((entry, i) => {
@@ -25,4 +26,5 @@ export async function showMenu(entries: MenuEntries, at: { x: number; y: number 
   window.dispatchEvent(new Event(menuOpens));
   const chosen = await request('context-menu:show', { items: items(entries, ''), ...at });
   if (chosen) actions.get(chosen)?.();
+  return Boolean(chosen);
 }

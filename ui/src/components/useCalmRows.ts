@@ -2,8 +2,8 @@ import { useEffect, useReducer, useRef } from 'react';
 
 const rest = 400; // milliseconds; if the pointer has not moved for so long, the user is not aiming at a row
 const longest = 2_000;
-// Milliseconds. For this time after the user has dropped a row, all changes of the list are shown at once,
-// because they count as results of the drop.
+// Milliseconds. For this time after the user has dropped a row or has chosen something in its menu, all changes
+// of the list are shown at once, because they count as results of that.
 const answered = 1_000;
 
 // Returns the rows that a list should draw. While the user moves the pointer over the list, new and removed

@@ -48,7 +48,12 @@ export function ChannelTreeView({ server }: { server: Server }) {
     const row = rows[index];
     if (!row) return;
     if (!selected.has(row.id)) choose(index, 'one');
-    run(showNodeMenu(server, row.id, treeView.get().selected, { x: event.clientX, y: event.clientY }));
+    const menu = showNodeMenu(server, row.id, treeView.get().selected, {
+      x: event.clientX,
+      y: event.clientY,
+    });
+    // What the user has chosen must appear at once, as after a drop.
+    run(menu.then((hasChosen) => hasChosen && shown.onDrop()));
   }
 
   return (

@@ -193,20 +193,21 @@ function serverEntries(server: Server): MenuEntries {
   ];
 }
 
-// Shows the context menu of a node. If several people are selected, it is for all of them.
+// Shows the context menu of a node. If several people are selected, it is for all of them. Returns false if the
+// user chooses nothing.
 export async function showNodeMenu(
   server: Server,
   id: string,
   selected: ReadonlySet<string>,
   at: { x: number; y: number },
-): Promise<void> {
+): Promise<boolean> {
   const node = server.tree.get(id);
-  if (!node) return;
+  if (!node) return false;
   const people = [...selected].map((each) => server.tree.client(each)).filter((each) => each !== undefined);
   const entries = isClient(node)
     ? peopleEntries(server, selected.has(id) ? people : [node])
     : node.type === 'channel'
       ? channelEntries(server, node, channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])))
       : serverEntries(server);
-  await showMenu(allowedEntries(server.id, entries), at);
+  return showMenu(allowedEntries(server.id, entries), at);
 }
