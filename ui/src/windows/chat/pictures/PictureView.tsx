@@ -50,7 +50,6 @@ export default function PictureView({ connectionId, stored, close }: PictureView
           <div className="picture-buttons">
             <button
               className="icon-btn"
-              disabled={!url}
               aria-label={t('picture.save')}
               title={t('picture.save')}
               onClick={() => run(save())}
