@@ -34,7 +34,7 @@ async function attack() {
 
 test('a page from elsewhere can neither call the program nor hear its events', async (t) => {
   const site = await startSite(t);
-  const program = await startProgram(t, { env: site.env });
+  const program = await startProgram(t, { env: { ...site.env, ...systemOpener(t).env } });
   const main = await program.page('main');
 
   await t.test('in a window of its own', async () => {
