@@ -13,6 +13,9 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 
+// The browser's H.264 encoder sends nothing if a picture has more blocks of 16 x 16 pixels than this.
+constexpr int most_blocks = 36864;
+
 struct Head {
     MessageKind kind;
     std::uint32_t number = 0;
@@ -75,7 +78,11 @@ PictureSize fit_picture(PictureSize picture, const PictureLimits& limits) {
     if (!limits.by_one_side) return fit_picture(picture, limits.largest);
     auto by_width = fit_picture(picture, PictureSize{width, 2 * height}),
          by_height = fit_picture(picture, PictureSize{2 * width, height});
-    return by_width.width > by_height.width ? by_width : by_height;
+    const PictureSize size = by_width.width > by_height.width ? by_width : by_height;
+    auto blocks = [](int length) { return (length + 15) / 16; };
+    if (blocks(size.width) * blocks(size.height) <= most_blocks) return size;
+    const double scale = std::sqrt(3840.0 * 2160 / (double(size.width) * size.height));
+    return {int(size.width * scale) & ~1, int(size.height * scale) & ~1};
 }
 
 std::string PictureWriter::write(Pixels pixels, std::chrono::steady_clock::time_point taken,

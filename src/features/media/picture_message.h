@@ -26,7 +26,8 @@ struct PictureLimits {
     PictureSize largest{1920, 1080};
     // If this is false, the width and the height of a picture must be within `largest`. If it is true, only
     // one of them must be, and the other may be up to twice its limit. This is for very wide or very high
-    // screens: scaling them down further would blur every letter.
+    // screens: scaling them down further would blur every letter. A picture that is then too large for the
+    // video encoder is reduced to the area of 3840 x 2160.
     bool by_one_side = false;
 };
 PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);

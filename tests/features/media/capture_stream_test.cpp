@@ -47,6 +47,14 @@ TEST(PictureMessage, HasASizeThatFits) {
         {{2560, 1600}, {1920, 1200}}, {{2560, 1440}, {1920, 1080}}, {{7680, 1080}, {3840, 540}}};
     for (auto& [picture, result] : shapes)
         EXPECT_EQ(fit_picture(picture, PictureLimits{{1920, 1080}, true}), result) << picture.width;
+
+    // The largest pictures must not be too large for the video encoder.
+    const std::pair<PictureSize, PictureSize> largest[] = {{{3840, 2400}, {3840, 2400}},
+                                                           {{4096, 2160}, {4096, 2160}},
+                                                           {{5120, 2160}, {4434, 1870}},
+                                                           {{7680, 2160}, {5430, 1526}}};
+    for (auto& [picture, result] : largest)
+        EXPECT_EQ(fit_picture(picture, PictureLimits{{3840, 2160}, true}), result) << picture.width;
 }
 
 // Black and white columns, each a single pixel wide.
