@@ -19,7 +19,9 @@ Result<std::shared_ptr<Tab>> server_of_call(const Scene& scene, const TabRegistr
 
 Result<> change_scene(Scene& scene, TabRegistry& tabs, std::string_view op, const PluginCall& call) {
     auto& [plugin, arguments] = call;
-    auto lead = [&scene, &leader = *plugin] { scene.lead(leader.scope, leader.manifest.name); };
+    auto lead = [&scene, &leader = *plugin] {
+        scene.lead(leader.scope, leader.manifest.id, leader.manifest.name);
+    };
     auto pose = [&] {
         auto given = member(arguments, "pose");
         return read_pose(given ? *given : Json());

@@ -4,6 +4,7 @@
 #include <map>
 #include <numbers>
 
+#include "base/log.h"
 #include "session/properties.h"
 #include "session/voice_routing.h"
 
@@ -69,14 +70,24 @@ double loudness(const Pose& listener, const Pose& speaker) {
 }
 
 Scene::Scene(TabRegistry& tabs_, std::function<void()> changed_)
-    : tabs(tabs_), changed(std::move(changed_)), leaders([this] {
-          if (!is_led()) clear();
+    : tabs(tabs_),
+      changed([this, tell = std::move(changed_)] {
+          if (is_led()) last_leader = leaders.last()->id;
+          tell();
+      }),
+      leaders([this] {
+          if (!is_led()) {
+              log_info("[spatial] plugin lock off (by " + last_leader + ") — restoring gains");
+              clear();
+          }
           changed();
       }) {}
 
-void Scene::lead(const Scope& plugin, const std::string& name) {
-    if (!leaders.of(plugin)) leaders.set(plugin, name);
+void Scene::lead(const Scope& plugin, const std::string& id, const std::string& name) {
+    const bool was_led = is_led();
+    if (!leaders.of(plugin)) leaders.set(plugin, {id, name});
     is_on = is_led();  // false if the plugin has ended meanwhile and no other plugin controls the scene
+    if (is_on && !was_led) log_info("[spatial] plugin lock on (by " + id + ")");
     changed();
 }
 
@@ -153,7 +164,7 @@ Json Scene::state() const {
                                  {"volumeOverride", or_null(pose->volume)}}}});
         }
     }
-    for (auto& leader : leaders.all()) names.push_back(leader.value);
+    for (auto& leader : leaders.all()) names.push_back(leader.value.name);
     return {{"clients", std::move(clients)},
             {"connectionId", tab ? tab->session.id : ""},
             {"enabled", is_on},

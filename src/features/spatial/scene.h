@@ -32,7 +32,7 @@ class Scene {
     // `changed` is called whenever the result of `state` may have changed.
     Scene(TabRegistry& tabs, std::function<void()> changed);
 
-    void lead(const Scope& plugin, const std::string& name);
+    void lead(const Scope& plugin, const std::string& id, const std::string& name);
     void leave(const Scope& plugin);  // people sound as usual until a plugin calls `lead` again
     void clear();                     // like `leave`, and removes all places
     void put_user(const Pose& pose);
@@ -53,7 +53,11 @@ class Scene {
   private:
     TabRegistry& tabs;
     const std::function<void()> changed;
-    ValuesByOwner<std::string> leaders;  // names of the plugins that control the scene
+    struct Leader {
+        std::string id, name;
+    };
+    ValuesByOwner<Leader> leaders;  // the plugins that control the scene
+    std::string last_leader;        // the id of the newest leader, also after it has ended
     bool is_on = false;
     Pose user;
     std::set<std::string> left_to_user;  // unique ids of people whose volume the user has set
