@@ -131,6 +131,15 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     finish_change(*tab);
 }
 
+bool mute_unasked(TabRegistry& registry) {
+    const MuteState before = registry.preferred;
+    // `set_input_muted` would store the muting as the user's choice.
+    auto keep = std::exchange(registry.keep_preferred, [](auto) {});
+    set_input_muted(registry, true);
+    registry.keep_preferred = std::move(keep);
+    return registry.preferred != before;
+}
+
 void open_microphone_again(TabRegistry& registry) {
     auto tab = take_closed_microphone(registry);
     if (!tab) return set_input_muted(registry, false);

@@ -12,6 +12,10 @@ namespace kq {
 // tabs, because users who want to be silent must not be heard anywhere. If there is no tab, only the
 // preference changes.
 void set_input_muted(TabRegistry& registry, bool muted);
+// Mutes the microphone on all tabs although the user has not chosen it. So it is not stored: the next start
+// of the program has the mute state that the user has chosen last. Returns false if the microphone was
+// already muted.
+bool mute_unasked(TabRegistry& registry);
 // Opens the microphone again after the user has muted it, on the tab where it was open before. If the user
 // has switched to another tab since, it opens on the active tab. This function is for keys and the tray icon,
 // where users may not see which tab is active.

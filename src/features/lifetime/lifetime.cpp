@@ -69,8 +69,8 @@ void add_lifetime(Program& program) {
     program.on_start.push_back([&links](auto& arguments) { links.accept(arguments); });
     auto& quit = program.keep<Quit>(windows);
     auto& lost_page = program.keep<LostPage>(windows, quit);
-    quit.close_microphone =
-        lost_page.close_microphone = [&tabs = program.tabs] { set_input_muted(tabs, true); };
+    lost_page.close_microphone =
+        quit.close_microphone = [&tabs = program.tabs] { return mute_unasked(tabs); };
     program.callbacks.end_wanted = [&quit] { quit.leave(); };
     windows.follow([&](const WindowEvent& event) {
         quit.follow_window_event(event);

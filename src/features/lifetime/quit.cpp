@@ -34,21 +34,11 @@ Task<> Quit::take_close_request() {
     const bool is_loss =
         std::ranges::any_of(windows.tabs.tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });
     if (!is_loss && (co_await find_unsaved()).empty()) co_return leave(), Result<>();
-    mute_until_answered();
+    // The user has not chosen to be muted, so it does not count for the next start of the program, unless
+    // they answer that the program shall stay open.
+    has_muted |= close_microphone();
     request();
     co_return Result<>();
-}
-
-// Mutes the user. They have not chosen this themselves, so it does not count for the next start of the
-// program, unless they answer that the program shall stay open.
-void Quit::mute_until_answered() {
-    const MuteState& preferred = windows.tabs.preferred;
-    // If the desktop asks a second time, the microphone is already muted, so `before` stays as it is. But if
-    // the user has changed the mute state since, that is their choice.
-    if (!muted || muted->after != preferred) muted = {.before = preferred, .after = {}};
-    close_microphone();
-    muted->after = preferred;
-    windows.tabs.keep_preferred(muted->before);
 }
 
 boost::asio::awaitable<std::vector<std::string>> Quit::find_unsaved() {
@@ -100,7 +90,7 @@ boost::asio::awaitable<std::vector<std::string>> Quit::unsaved_titles() {
 void Quit::answer(bool quit) {
     asked = page_asks = false;
     if (quit) return leave();
-    if (std::exchange(muted, std::nullopt)) windows.tabs.keep_preferred(windows.tabs.preferred);
+    if (std::exchange(has_muted, false)) windows.tabs.keep_preferred(windows.tabs.preferred);
 }
 
 void Quit::drop_question_for_update() {

@@ -14,7 +14,7 @@ class Quit {
     // once, about everything that would be lost. If the page does not react, the desktop asks, but only about
     // unsaved data. With `for_update` the question says that an update wants the program to end.
     void request(bool for_update = false);
-    std::function<void()> close_microphone;
+    std::function<bool()> close_microphone;  // see `mute_unasked`
     void answer(bool quit);
     // Call this when an update no longer needs the program to end. If the page asks "Quit?" only because of
     // the update, it closes this question.
@@ -30,7 +30,6 @@ class Quit {
 
   private:
     Task<> take_close_request();
-    void mute_until_answered();
     Task<> ask();
     // The titles of the windows with data that could not be saved.
     boost::asio::awaitable<std::vector<std::string>> find_unsaved();
@@ -39,11 +38,7 @@ class Quit {
     Windows& windows;
     std::set<std::string> unsaved_windows;  // labels of the windows with unsaved data
     Signal let_go;
-    // The user's choice before `mute_until_answered`, and the mute state after it.
-    struct Muted {
-        MuteState before, after;
-    };
-    std::optional<Muted> muted;
+    bool has_muted = false;  // the end of the desktop's session has muted the user
     bool page_answers = false;
     bool asked = false;
     bool page_asks = false;

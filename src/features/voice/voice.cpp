@@ -60,7 +60,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
            .close_microphone =
                [this] {
                    tabs.runtime.post([this] {
-                       close_microphone();
+                       set_input_muted(tabs, true);
                        engine.microphone_is_closed();
                    });
                }}),
@@ -107,7 +107,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
     keys.close_microphone = [this] {
         // With push-to-talk, nobody hears the user unless they hold the key. So the microphone is only muted
         // if push-to-talk is off or its key is held.
-        if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
+        if (!engine.settings().push_to_talk || engine.is_ptt_held()) mute_unasked(tabs);
     };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
@@ -182,10 +182,6 @@ void Voice::show_state() {
     tabs.changes.tell();
 }
 
-void Voice::close_microphone() {
-    set_input_muted(tabs, true);
-}
-
 void Voice::close_after_sleep() {
     constexpr std::int64_t long_sleep = 10 * 60;
     const auto now = slept();
@@ -202,7 +198,7 @@ void Voice::close_after_sleep() {
     };
     const bool opens_with_sound = tabs.closed_microphone && tabs.closed_microphone->with_sound;
     if (!opens_with_sound && std::ranges::none_of(tabs.tabs, is_open)) return;
-    close_microphone();
+    mute_unasked(tabs);
     emit_event(tabs.events, "voice:on-closed-after-sleep", nullptr);
 }
 

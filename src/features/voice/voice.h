@@ -28,7 +28,6 @@ class Voice {
     Json state() const;  // for the pages
     void show_state();   // emits "voice:on-state-changed" if the state has changed
 
-    void close_microphone();  // mutes the user on every server
     // Mutes the user after the computer has slept for long, because the user has probably forgotten that the
     // microphone was on. With push-to-talk this is not necessary: nobody hears the user until they press the
     // key.

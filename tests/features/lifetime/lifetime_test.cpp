@@ -121,6 +121,13 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     EXPECT_FALSE(is_muted_at_next_start()) << "the desktop has asked twice";
     ask("app:confirm-quit", {{"quit", false}});
     EXPECT_TRUE(is_muted_at_next_start()) << "the user stays, and is muted";
+
+    set_input_muted(registry, false);
+    mute_unasked(registry);  // for example after a long sleep of the computer
+    tell(Kind::close_requested);
+    ask("app:confirm-quit", {{"quit", false}});
+    EXPECT_FALSE(is_muted_at_next_start()) << "the end of the session has not muted the user";
+
     tell(Kind::close_requested);
     losses.has_draft = false;
     // The user has not answered the question yet, but there is no unsent draft any more. So the program quits

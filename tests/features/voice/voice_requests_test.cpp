@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "features/voice/voice_program.h"
+#include "session/mute.h"
 #include "session/voice_routing.h"
 #include "support/full_disk.h"
 #include "voice/wav.h"
@@ -203,6 +204,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
         EXPECT_EQ(registry.transmit.has_value(), is_heard) << hours << push_to_talk;
         EXPECT_EQ(events_named("voice:on-closed-after-sleep").size(), std::size_t(is_told));
         EXPECT_EQ(events_named("voice:on-long-sleep").size(), std::size_t(hours > 0));
+        EXPECT_EQ(load_mute_preference(folder.path).input_muted, was_muted) << "at the next start";
     }
 
     // After the sleep, the microphone stays closed even if the user turns the sound off and on again.
