@@ -41,6 +41,7 @@ async function startConnected(t) {
 test('closing asks while a server is connected', async (t) => {
   const { program, main } = await startConnected(t);
   const questions = await hear(main, 'app:on-quit-confirm');
+  await program.pageAt('kq://app/index.html#waiting'); // it is preloaded once the program knows that the main page can ask
   await close(main);
   await until('the question', async () => (await questions()).length === 1);
   await ipc(main, 'app:confirm-quit', { quit: false });
