@@ -161,8 +161,7 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        // If the user speaks on another server, the new tab must not take the microphone.
-        only_listens = was_there && registry.transmit && registry.transmit != id;
+        only_listens = was_there && !has_microphone(old->session);
         close_tab(registry, id);
     }
     auto tab = add_tab(registry, id, options.address, options.nickname, beside_others, only_listens);

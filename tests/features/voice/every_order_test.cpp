@@ -56,6 +56,8 @@ struct EveryOrder : testing::Test, TestProgram {
     bool sound_may_open = true;  // whether the microphone may open when the user turns the sound on
     // Whether the sound's button has said correctly if the microphone opens, too.
     bool button_was_right = true;
+    // Whether a server where the user only listened got the microphone because they connected to it again.
+    bool has_taken_again = false;
     // All tabs by their id. When the test returns to an earlier state, it uses these objects again. Only
     // closed tabs are replaced by new objects.
     std::map<std::string, std::shared_ptr<Tab>> tabs;
@@ -84,7 +86,9 @@ struct EveryOrder : testing::Test, TestProgram {
     void connect_again(const std::shared_ptr<Tab>& tab) {
         const std::string address = tab->session.address;
         registry.active = tab->session.id;
-        kq::open_tab(registry, {.address = address, .nickname = "Ann"}, address, tab);
+        const bool only_listened = !has_microphone(tab->session);
+        auto again = kq::open_tab(registry, {.address = address, .nickname = "Ann"}, address, tab);
+        has_taken_again = again->session.was_there_before && only_listened && has_microphone(again->session);
     }
 
     void arrive(Tab& tab) {
@@ -234,9 +238,7 @@ struct EveryOrder : testing::Test, TestProgram {
         if (std::ranges::count_if(registry.tabs, is_open) > 1) return "two servers have an open microphone";
         if (event.starts_with("look at") && registry.transmit != heard_before)
             return "a look moves the microphone";
-        if (event.starts_with("connect again") && registry.active_tab()->session.was_there_before &&
-            heard_before && heard_before != registry.active && registry.transmit != heard_before)
-            return "a server where he only listened takes the microphone";
+        if (has_taken_again) return "a server where they only listened takes the microphone";
         if (!button_was_right) return "the microphone opens with the sound, or stays closed, unannounced";
         if (!registry.transmit) return "";
         if (corner_before == "muted" && !may_open(event)) return "the window has said: muted";
