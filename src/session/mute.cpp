@@ -38,7 +38,9 @@ void mute_all_tabs(TabRegistry& registry) {
 void set_microphone(Tab& tab, bool muted) {
     tab.registry.waiting.reset();
     tab.session.input_muted = tab.registry.preferred.input_muted = muted;
-    if (!muted) mute_other_tabs(tab);
+    if (muted) return;
+    tab.registry.preferred.output_muted = false;  // users who speak want to hear others, too
+    mute_other_tabs(tab);
 }
 
 void set_muted_before_deafen(Tab& tab, bool muted) {

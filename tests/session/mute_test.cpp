@@ -289,7 +289,6 @@ TEST_F(MuteTest, AServerThatIsLeftGivesBackTheMicrophoneThatItTook) {
                                 {"d", 'm'},
                                 {"a", 'm'},
                                 {"ab", 'm'}}) {
-        registry.preferred = {};
         press('u');
         auto first = std::exchange(tab, connect("tab-2", true));
         EXPECT_EQ(flags(*first), 'm');
@@ -301,7 +300,6 @@ TEST_F(MuteTest, AServerThatIsLeftGivesBackTheMicrophoneThatItTook) {
     }
 
     // The user is away from the first server. When they come back, the microphone opens there.
-    registry.preferred = {};
     press('u');
     press('a');
     connect("tab-2", true);
