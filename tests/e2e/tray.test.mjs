@@ -219,7 +219,7 @@ test('a hidden start with an open microphone is announced', async (t) => {
   await until('the window', () => shell(main, 'window|is_visible'));
 });
 
-test('while the window is hidden, each sender is announced once, until the messages are read', async (t) => {
+test('while the window is hidden, each message replaces the last notice of its sender', async (t) => {
   const { home, env, panel, hears } = await startDesktop(t, 'news');
   const server = await startServer(t);
   const main = await (await startProgram(t, { env, home })).page('main');
@@ -240,19 +240,19 @@ test('while the window is hidden, each sender is announced once, until the messa
 
   await hide();
   await ana('one');
-  await ana('two');
   assert.equal(await hears(), 'Ana: Ana has written to you.');
+  await ana('two');
+  assert.deepEqual([await hears(), await hears()].sort(), ['Ana: Ana has written to you.', 'no longer 1']);
   await bo('three');
   assert.equal(await hears(), 'Bo: Bo has written to you.');
 
-  // A click on a notice opens the conversation with that notice's sender, even if another message is newer. When the
-  // user has read a message, its notice is removed.
-  panel.stdin.write('click 1\n');
-  assert.deepEqual([await hears(), await hears()].sort(), ['done', 'no longer 1']);
+  // A click on a notice opens the conversation with that notice's sender, even if another message is newer. All
+  // notices are removed, because the user comes to the window.
+  panel.stdin.write('click 2\n');
+  assert.deepEqual([await hears(), await hears(), await hears()].sort(), ['done', 'no longer 2', 'no longer 3']);
   await until('the window in front', () => main.evaluate(() => !document.hidden && document.hasFocus()));
   await shows(main, '.chat-lines', 'two');
   await hide();
-  assert.equal(await hears(), 'no longer 2'); // the user has been at the window
   await ana('four');
   assert.equal(await hears(), 'Ana: Ana has written to you.');
 });

@@ -4,7 +4,11 @@ test('a click on a notification leads to the window, also for a file that has ar
   const ipc = vi.fn(async () => null);
   vi.stubGlobal('window', { kq: { ipc } });
   vi.stubGlobal('document', { hasFocus: () => false, hidden: true });
-  vi.stubGlobal('Notification', Object.assign(class {}, { requestPermission: async () => 'granted' }));
+  class Notice {
+    static requestPermission = async () => 'granted';
+    close = () => {};
+  }
+  vi.stubGlobal('Notification', Notice);
   const { callUser } = await import('./desktopNotice');
   const notice = await callUser('photos.zip has arrived');
   notice!.onclick!({} as Event);

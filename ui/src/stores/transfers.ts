@@ -1,5 +1,6 @@
 import '../backend/files';
 import { errorKind, errorText, onEvent } from '../backend/backend';
+import { seesPage } from './dialogs';
 import { runThrottled } from './runThrottled';
 import { Store } from './store';
 import { say } from '../texts';
@@ -152,7 +153,7 @@ type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 let isListening = false;
 
 // Calls `ended` for each transfer that has failed, or has finished while no others were waiting. The argument
-// `isMissed` is true if the transfer took long and the user is now in another program.
+// `isMissed` is true if the transfer took long and the user does not see the page now.
 export function followTransfers(ended: TellEnd): void {
   if (isListening) return;
   isListening = true;
@@ -181,7 +182,7 @@ export function summary(
   };
 }
 
-const long = 10_000; // milliseconds; users in another program are told when a longer transfer ends
+const long = 10_000; // milliseconds; when a longer transfer ends, users who do not see the page are told
 
 function noticeEnds(tell: TellEnd): void {
   const told = new Set<string>();
@@ -191,7 +192,7 @@ function noticeEnds(tell: TellEnd): void {
       if (ended === 0 || told.has(key)) continue;
       told.add(key);
       if (transfer.isRefusedWithOthers || (status === 'finished' && areFilesWaiting())) continue;
-      tell(transfer, ended - began >= long && !document.hasFocus());
+      tell(transfer, ended - began >= long && !seesPage());
     }
   });
 }

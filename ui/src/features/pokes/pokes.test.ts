@@ -50,7 +50,9 @@ test('if the poke window would take the focus there is one notice for all pokes,
     class {
       static requestPermission = () => Promise.resolve();
       onclick?: () => void;
+      onshow = () => {};
       constructor(readonly title: string) {
+        queueMicrotask(() => this.onshow());
         told.push(this);
       }
       close = () => void told.splice(told.indexOf(this), 1);
@@ -62,11 +64,11 @@ test('if the poke window would take the focus there is one notice for all pokes,
   expect(notices.get()).toHaveLength(1);
   told[0]!.onclick!();
   expect(asked).toContainEqual(['app:go-to-pokes']);
-  expect([told, notices.get()]).toEqual([[], []]);
+  await vi.waitFor(() => expect([told, notices.get()]).toEqual([[], []]));
 
   // The notice disappears when the user has read the poke in its window.
   emit('app:on-poke-waits', 'Ana');
   await vi.waitFor(() => expect(told).toHaveLength(1));
   listeners.forEach((listener) => listener({ channel: 'app:on-poke-received-updated', args: [[]] }));
-  expect([told, notices.get()]).toEqual([[], []]);
+  await vi.waitFor(() => expect([told, notices.get()]).toEqual([[], []]));
 });

@@ -13,8 +13,10 @@ function playDesktop(isHidden: boolean) {
   const shown: string[] = [];
   class Notice {
     static requestPermission = () => Promise.resolve('granted');
+    onshow = () => {};
     private words: string;
     constructor(title: string, { body }: { body: string }) {
+      queueMicrotask(() => this.onshow());
       shown.push((this.words = `${title}: ${body}`));
     }
     close() {

@@ -1,5 +1,6 @@
+import { showNotification } from '../../actions/desktopNotice';
 import { clickSoundKey } from '../../actions/hotkeys';
-import { onEvent, quietly, request, send } from '../../backend/backend';
+import { onEvent, quietly, send } from '../../backend/backend';
 import { dismissNotice, run, showNotice } from '../../stores/dialogs';
 import { isHeardOn, onLetTalk } from '../../stores/letTalk';
 import { connections, type Server, tabName } from '../../stores/servers';
@@ -20,11 +21,10 @@ async function tell(text?: string): Promise<Notification | null> {
   const server = whoHears();
   if (!server) return null;
   send('app:flash-frame');
-  await Notification.requestPermission();
-  const body = text ?? t('voice.elsewhereNamed', { server: tabName(server) });
-  const notice = new Notification(t('voice.status.open'), { body });
-  notice.onclick = () => run(request('app:focus-main-window'));
-  return notice;
+  return showNotification(
+    t('voice.status.open'),
+    text ?? t('voice.elsewhereNamed', { server: tabName(server) }),
+  );
 }
 
 // The shortest time in ms between two notifications, as long as the user has not returned to the window.

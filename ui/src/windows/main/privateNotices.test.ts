@@ -3,7 +3,8 @@ import { message, playBackend } from '../../../dev/playedBackend';
 
 let backend: ReturnType<typeof playBackend>;
 let shown: { title: string; isOpen: boolean; click: () => void }[];
-let tellWindow: (event: 'focus' | 'blur') => void;
+let come: (event?: string) => void; // the user comes to the window
+const away = { hasFocus: () => false, hidden: true, fullscreenElement: null };
 let time = 0; // of the last message
 let servers: typeof import('../../stores/servers');
 
@@ -22,18 +23,27 @@ beforeEach(async () => {
   class Notice {
     static requestPermission = () => Promise.resolve('granted');
     private notice: (typeof shown)[number];
+    private isShown = false;
     onclick = () => {};
+    onshow = () => {};
     constructor(title: string) {
       shown.push((this.notice = { title, isOpen: true, click: () => this.onclick() }));
+      setTimeout(() => {
+        this.isShown = true;
+        this.onshow();
+      });
     }
-    close = () => (this.notice.isOpen = false);
+    close = () => void (this.notice.isOpen &&= !this.isShown);
   }
   const listeners: [string, () => void][] = [];
   const addEventListener = (event: string, act: () => void) => listeners.push([event, act]);
-  tellWindow = (event) => listeners.forEach(([name, act]) => name === event && act());
+  come = (event = 'focus') => {
+    Object.assign(document, { hasFocus: () => true, hidden: false, fullscreenElement: null });
+    listeners.forEach(([name, act]) => name === event && act());
+  };
   vi.stubGlobal('Notification', Notice);
   vi.stubGlobal('window', { kq: backend.door, addEventListener });
-  vi.stubGlobal('document', { hasFocus: () => false, hidden: true, addEventListener: () => {} });
+  vi.stubGlobal('document', { ...away, addEventListener: () => {} });
   servers = await import('../../stores/servers');
   servers.startServers();
   (await import('./privateNotices')).tellMessages();
@@ -46,32 +56,32 @@ test('messages from hundreds of people do not open hundreds of notifications', a
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Friend'));
   expect(shown).toHaveLength(21);
 
-  // If there are too many conversations, a new message is only shown in the event log. It counts as read when
-  // the user returns to the window. So the next message causes a notification again.
-  const { chat } = servers.serverById('c1')!;
-  await vi.waitFor(() => expect(chat.state.get().privates).toHaveLength(20));
-  for (const id of chat.state.get().privates) chat.open(id);
-  tellWindow('focus');
-  await vi.waitFor(() => expect(open()).toEqual(['Friend']));
+  come();
+  await vi.waitFor(() => expect(open()).toEqual([]));
+  Object.assign(document, away);
   write('c1', 'Ana');
-  await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Ana'));
-  await backend.door.ipc('connection:disconnect', { connectionId: 'c1' });
-  await vi.waitFor(() => expect(shown.at(-1)?.isOpen).toBe(false));
+  await vi.waitFor(() => expect(open()).toEqual(['Ana']));
 });
 
-test('a notification closes once its message is read, and the next message opens another', async () => {
-  const { chat } = servers.serverById('c1')!;
-  for (const leaves of [
-    () => chat.open('pm-uid-Ben'), // reads the message
-    () => tellWindow('blur'), // has been at the window, but has not read it
-  ]) {
-    write('c1', 'Ben');
-    await vi.waitFor(() => expect(chat.unread()).toBe(1));
-    await vi.waitFor(() => expect(open()).toEqual(['Ben']));
-    leaves();
-    expect(open()).toEqual([]);
-    chat.open('log');
-  }
+test('each message replaces the notification of the last one, until the user comes to the window', async () => {
+  write('c1', 'Ben');
+  write('c1', 'Ben');
+  write('c1', 'Ana');
+  await vi.waitFor(() => expect(open()).toEqual(['Ben', 'Ana']));
+  write('c1', 'Ben');
+  await vi.waitFor(() => expect(open()).toEqual(['Ana', 'Ben']));
+  write('c1', 'Ben');
+  await new Promise((done) => setTimeout(done, 20));
+  expect(shown, 'not for each of many messages').toHaveLength(4);
+
+  // A message that arrives just before the user comes leaves no notification either.
+  write('c1', 'Ana');
+  come();
+  await vi.waitFor(() => expect(shown).toHaveLength(5));
+  await vi.waitFor(() => expect(open()).toEqual([]));
+
+  // While something fills the screen, the user does not see the window.
+  Object.assign(document, { fullscreenElement: {} });
   write('c1', 'Ben');
   await vi.waitFor(() => expect(open()).toEqual(['Ben']));
 
@@ -80,6 +90,8 @@ test('a notification closes once its message is read, and the next message opens
   addStrayLetters();
   shown.at(-1)!.click();
   expect(hasStrayLetters()).toBe(false);
+  come('fullscreenchange');
+  await vi.waitFor(() => expect(open()).toEqual([]));
 });
 
 test('if the task bar shows the message, screen readers tell who has written', async () => {
