@@ -5,6 +5,7 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QDBusServiceWatcher>
+#include <QTimer>
 
 #include "base/build_info.h"
 #include "base/translations.h"
@@ -16,6 +17,9 @@ namespace kq {
 namespace {
 
 constexpr char service[] = "org.freedesktop.Notifications", object[] = "/org/freedesktop/Notifications";
+// Plasma refuses a notification with the same text as the last one for a second, even if that one has been
+// closed.
+constexpr char too_soon[] = "org.freedesktop.Notifications.Error.ExcessNotificationGeneration";
 
 QDBusMessage message(const char* method) {
     return QDBusMessage::createMethodCall(service, object, service, method);
@@ -50,6 +54,8 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
     connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise] {
         QDBusPendingReply<uint> number = *call;
         call->deleteLater();
+        if (number.error().name() == too_soon)
+            return QTimer::singleShot(1000, this, [this, notice, otherwise] { show(notice, otherwise); });
         number.isValid() ? follow(number.value(), notice) : otherwise();
     });
 }

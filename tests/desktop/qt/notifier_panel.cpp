@@ -10,6 +10,7 @@
 #include <systemd/sd-bus.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <iostream>
 #include <string>
 
@@ -46,13 +47,23 @@ constexpr const char *desktop = "org.freedesktop.Notifications",
                      *desktop_object = "/org/freedesktop/Notifications";
 unsigned news_count = 0;
 
-int take_news(sd_bus_message* message, void*, sd_bus_error*) {
+int take_news(sd_bus_message* message, void*, sd_bus_error* error) {
     const char *program = "", *picture = "", *title = "", *text = "";
     unsigned replaced = 0;
     sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
+    // Like Plasma, refuse the same text for a second.
+    static std::string last;
+    static std::chrono::steady_clock::time_point shown_at;
+    const auto now = std::chrono::steady_clock::now();
+    const std::string news = std::string(title) + ": " + text;
+    if (news == last && now - shown_at < std::chrono::seconds(1))
+        return sd_bus_error_set(error, "org.freedesktop.Notifications.Error.ExcessNotificationGeneration",
+                                "");
+    last = news;
+    shown_at = now;
     int result = sd_bus_reply_method_return(message, "u", ++news_count);
     // Print this line last, because the test may end this program as soon as it has read the line.
-    std::cout << title << ": " << text << std::endl;
+    std::cout << news << std::endl;
     return result;
 }
 int end_news(sd_bus_message* message, void*, sd_bus_error*) {
