@@ -70,6 +70,11 @@ test('from the first start to goodbye', async (t) => {
       await page.keyboard.press('Enter');
       await until('the message', () => hers.evaluate((text) => window.heard.includes(text), place));
     }
+    // The other keys that write go on, too.
+    await write(page, 'Message to Lobby', 'I amm');
+    await page.locator('[aria-label="Master volume"]').click();
+    for (const key of ['Backspace', ' ', ...'coming', 'Enter']) await page.keyboard.press(key);
+    await until('the message', () => hers.evaluate(() => window.heard.includes('I am coming')));
     // With Tab the user chooses a place for the next Enter.
     await write(page, 'Message to Lobby', 'not yet');
     await page.click('.chat-lines .message-text');

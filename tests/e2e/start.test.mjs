@@ -263,30 +263,18 @@ test('what the user types for another program while this one starts is not sent'
   t.after(() => (isTyping = false));
   const program = await startProgram(t, { home, ...english });
   const main = await program.page('main');
-  await shows(main, '.chat-area', 'Not sent yet. Send it again, and people in Lobby will read it.');
+  await shows(main, '.voice-dock', 'Mira · Lobby');
   await sleep(3000); // the user types on, and presses Enter several times
   isTyping = false;
   await typing;
-  assert.match(await main.$eval('.chat-input-row textarea', ({ value }) => value), /secret/);
+  assert.equal(await main.$eval('.chat-input-row textarea', ({ value }) => value), '');
   assert.equal(await main.$('.message.own'), null);
 
-  // Only an Enter after a pause sends the message: the user has read the warning.
-  await keys('s', 'Return', 'Return');
-  await sleep(500);
-  assert.equal(await main.$('.message.own'), null);
-  await until('the message', async () => {
-    await sleep(1500);
-    await keys('Return');
-    return main.$('.message.own');
-  });
-  await keys(...'hello', 'Return');
-  await shows(main, '.message.own:last-child', 'hello');
-
-  // This window comes to the front while the user corrects the first letter of a text for the other program.
-  await main.click('.tree-row');
+  // They leave for a moment. When they come back, they mean this window.
   spawnSync('wmctrl', ['-a', 'Letters']);
   await sleep(1500);
-  const front = ['windowactivate', '--sync', program.windows()[0].id];
-  await once(spawn('xdotool', [...front, 'key', '--delay', '60', 'x', 'BackSpace', ...'secret', 'Return']), 'exit');
-  await shows(main, '.chat-area', 'Not sent yet. Send it again');
+  spawnSync('wmctrl', ['-ia', program.windows()[0].id]);
+  await until('the focus', () => main.evaluate(() => document.hasFocus()));
+  await keys(...'brb', 'Return');
+  await shows(main, '.message.own', 'brb');
 });

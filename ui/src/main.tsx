@@ -8,7 +8,7 @@ import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startOnePress } from './actions/onePress';
 import { guardSecurityQuestions } from './actions/securityQuestions';
-import { stopStrayPresses, tellFocus } from './actions/strayLetters';
+import { stopStrayPresses } from './actions/strayLetters';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startFieldErrors } from './components/fieldErrors';
@@ -229,7 +229,6 @@ async function start(): Promise<void> {
   keepFocus();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
-  tellFocus();
   if (!isMain) stopStrayPresses();
   window.addEventListener('hashchange', changeRoute);
   setNextContent(showWaiting);

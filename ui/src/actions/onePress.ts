@@ -1,5 +1,5 @@
 // What users can click or press.
-export const controls = 'button, a, input, select, textarea, label, summary, [tabindex]';
+const controls = 'button, a, input, select, textarea, label, summary, [tabindex]';
 const press = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const;
 const doubleClick = { within: 500, around: 8 }; // milliseconds, pixels
 const keysThatDo = ['Enter', 'Delete', 'Escape'];

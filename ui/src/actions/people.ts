@@ -18,7 +18,7 @@ import {
 } from '../stores/servers';
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
-import { endStrayLetters } from './strayLetters';
+import { takeLetters } from './strayLetters';
 
 // Actions of the user that concern other people, such as kicking, moving and whispering.
 
@@ -52,7 +52,6 @@ export function serveOtherWindows(): void {
 
 // Shows a server or a conversation in the main window, and brings this window to the front.
 export function visit(wish: Visit | Conversation): void {
-  endStrayLetters();
   const server = serverAt(wish.connectionId, wish.address);
   if (server) {
     run(activateServer(server.id));
@@ -289,14 +288,10 @@ export function moveClients(
   else run(work);
 }
 
-export function joinChannel(
-  server: Server,
-  channelId: string,
-  failed?: (error: unknown) => void,
-  isAwaited = trackWaiting(),
-): void {
+export function joinChannel(server: Server, channelId: string): void {
+  takeLetters();
   const self = server.tree.self.get();
-  if (self) moveClients(server, [self], channelId, failed, isAwaited);
+  if (self) moveClients(server, [self], channelId);
 }
 
 // Returns the nickname that the person has entered. If somebody else has a similar name, the program adds a

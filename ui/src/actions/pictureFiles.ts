@@ -1,11 +1,9 @@
 import { request } from '../backend/backend';
 import { t } from '../texts';
-import { expectFileDialog } from './strayLetters';
 
 // The path of a picture that the user chooses; null if they cancel.
 export async function pickPicture(title: string): Promise<string | null> {
   const filters = [{ name: t('pictures.kind'), extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }];
-  expectFileDialog();
   return (await request('app:show-open-dialog', { title, filters })) as string | null;
 }
 

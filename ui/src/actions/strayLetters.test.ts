@@ -1,91 +1,37 @@
 import { expect, test, vi } from 'vitest';
 
-test('letters are only stray after the user has come from another program', async () => {
-  class Frame {}
-  const page = { activeElement: {} };
-  let tell = (_: { channel: string; args: unknown[] }) => {};
-  const kq = { on: (listener: typeof tell) => void (tell = listener) };
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq }));
-  vi.stubGlobal('document', page);
-  vi.stubGlobal('HTMLIFrameElement', Frame);
-  vi.useFakeTimers({ toFake: ['performance'] });
-  const { areLettersStray, expectFileDialog, watchStrayLetters } = await import('./strayLetters');
-  vi.advanceTimersByTime(5_000);
-  watchStrayLetters();
-  expect(areLettersStray(), 'the page took long to load').toBe(true);
-  const comeBackFrom = (element: object, act = () => {}) => {
-    page.activeElement = element;
-    window.dispatchEvent(new Event('blur'));
-    vi.advanceTimersByTime(5_000);
-    act();
-    window.dispatchEvent(new Event('focus'));
-    return areLettersStray();
+test('in the middle of a text that nothing takes, Space and Enter press nothing', async () => {
+  vi.stubGlobal('window', new EventTarget());
+  const element = (selector: string) => {
+    const fits = (wanted: string) => selector !== '' && wanted.includes(selector);
+    return { matches: fits, closest: (wanted: string) => (fits(wanted) ? {} : null) };
   };
-  expect(comeBackFrom({}), 'another program').toBe(true);
-  const press = new Event('keydown');
-  vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(performance.now() + 300);
-  vi.advanceTimersByTime(1100);
-  expect(areLettersStray(), 'another program, long ago').toBe(false);
-  expect(areLettersStray(press), 'a letter that reaches a busy page late').toBe(true);
-  expect(comeBackFrom(new Frame()), 'a video in this window').toBe(false);
-  expect(comeBackFrom({}), 'another program').toBe(true);
-  expectFileDialog();
-  expect(comeBackFrom({}), 'a dialog for choosing a file').toBe(false);
-  const click = () => tell({ channel: 'app:on-main-window-wanted', args: [null] });
-  expect(comeBackFrom({}, click), 'another program, by the tray icon').toBe(false);
-  vi.useRealTimers();
-});
-
-test('a text for another program presses no control in our other windows', async () => {
-  vi.resetModules();
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq: { on() {} }, matches: () => false }));
-  vi.stubGlobal('document', { activeElement: window });
-  vi.useFakeTimers({ toFake: ['performance'] });
+  const [button, field, menu] = [element(''), element('textarea'), element('[role=menu]')];
+  let time = 0;
+  const press = (key: string, { target = button, after = 100, isTaken = false } = {}) => {
+    const event = Object.assign(new Event('keydown', { cancelable: true }), { key });
+    Object.defineProperties(event, { target: { value: target }, timeStamp: { value: (time += after) } });
+    window.dispatchEvent(event);
+    const isStopped = event.defaultPrevented;
+    if (isTaken) event.preventDefault();
+    return isStopped;
+  };
   (await import('./strayLetters')).stopStrayPresses();
-  const isStopped = (key: string, isToTalk = false, pressedAt = performance.now()) => {
-    const press = Object.assign(new Event('keydown', { cancelable: true }), { key });
-    if (isToTalk) press.preventDefault();
-    vi.spyOn(press, 'timeStamp', 'get').mockReturnValue(pressedAt);
-    window.dispatchEvent(press);
-    return press.defaultPrevented;
-  };
-  window.dispatchEvent(new Event('blur'));
-  vi.advanceTimersByTime(5_000);
-  window.dispatchEvent(new Event('focus'));
-  vi.advanceTimersByTime(700);
-  isStopped('a');
-  vi.advanceTimersByTime(700);
-  expect(isStopped(' '), 'the user is still typing').toBe(true);
-  vi.advanceTimersByTime(1_100);
-  expect(isStopped(' ')).toBe(false);
 
-  vi.stubGlobal('document', { activeElement: null });
-  window.dispatchEvent(new Event('blur'));
-  vi.advanceTimersByTime(5_000);
-  window.dispatchEvent(new Event('focus'));
-  isStopped('v', true);
-  isStopped('Tab');
-  expect(isStopped('Enter'), 'the user has just chosen this control').toBe(false);
-  for (const key of ['a', 'Tab']) isStopped(key);
-  expect(isStopped('Enter'), 'a Tab in the text has led to another control').toBe(true);
-  const pressedAt = performance.now();
-  vi.advanceTimersByTime(3_000);
-  expect(isStopped('Enter', false, pressedAt), 'a busy page gets this key late').toBe(true);
-  vi.useRealTimers();
-});
-
-test('users who go from a popped-out picture to a window of ours have not left the program', async () => {
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { kq: { on() {} } }));
-  vi.stubGlobal('document', { activeElement: window });
-  vi.useFakeTimers({ toFake: ['performance'] });
-  const page = async () => (vi.resetModules(), import('./strayLetters'));
-  const [main, tree] = [await page(), await page()];
-  tree.watchStrayLetters();
-  window.dispatchEvent(new Event('blur'));
-  vi.advanceTimersByTime(5_000);
-  main.leaveOwnWindow();
-  await new Promise((done) => setTimeout(done, 50)); // the message between the pages
-  window.dispatchEvent(new Event('focus'));
-  expect(tree.areLettersStray()).toBe(false);
-  vi.useRealTimers();
+  expect(press('Enter')).toBe(false);
+  for (const key of ['a', 'Tab']) press(key);
+  expect(press('Enter'), 'a Tab in the text has led to another control').toBe(true);
+  expect(press(' ', { after: 700 }), 'the user is still typing').toBe(true);
+  expect(press(' ', { after: 1_100 })).toBe(false);
+  press('m', { isTaken: true });
+  expect(press('Enter'), 'a hotkey, or a row that begins with this letter').toBe(false);
+  press('m', { target: menu });
+  expect(press('Enter', { target: menu }), 'the line of a menu').toBe(false);
+  for (const type of ['beforeinput', 'pointerdown']) {
+    press('h');
+    window.dispatchEvent(new Event(type));
+    expect(press('Enter'), type).toBe(false);
+  }
+  press('h');
+  expect(press('Enter', { target: field })).toBe(false);
 });

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { message } from '../../dev/playedBackend';
-import { Chat, follows, isPrivate, type Line, logId, privateId } from './chat';
+import { rootId } from './channelTree';
+import { Chat, follows, type Line, logId, privateId } from './chat';
 
 const pm = privateId('a/b+c=', 7);
 const say = (chat: Chat, text: string, where: string, seen = false, own = false) =>
@@ -45,41 +46,26 @@ test('the unread mark stays above the first unread line until the user leaves th
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
 });
 
-test('the chat follows the user into another channel, unless they are reading the log or the server chat', () => {
+test('a channel that the user joins opens, unless they have begun a private message', () => {
   const chat = new Chat();
-  chat.enterChannel('ch-1');
-  expect(chat.state.get().active).toBe('ch-1');
-  chat.enterChannel('ch-2');
-  expect(chat.state.get()).toMatchObject({ active: 'ch-2', left: [] });
-  for (const id of ['server-root', logId]) {
+  const openAfter = (id: string, { draft = '', isChosen = true } = {}) => {
     chat.open(id);
-    chat.enterChannel(`ch-${id}`);
-    expect(chat.state.get().active).toBe(id);
-  }
-});
-
-test('words for a channel that the user joins do not go to a private partner, nor an answer to the channel', () => {
-  const chat = new Chat();
-  const openAfter = (talk: () => void, isChosen = true) => {
-    chat.open(pm);
-    talk();
-    chat.enterChannel(chat.channel === 'ch-1' ? 'ch-2' : 'ch-1', isChosen);
-    chat.drafts.clear();
-    return isPrivate(chat.state.get().active) ? 'private' : 'channel';
+    chat.drafts.set(id, draft);
+    const channel = chat.channel === 'ch-1' ? 'ch-2' : 'ch-1';
+    chat.enterChannel(channel, isChosen);
+    const { active, left } = chat.state.get();
+    expect(left).toEqual([]);
+    return active === channel ? 'new channel' : active;
   };
-  vi.useFakeTimers();
-  let time = 0; // the server's clock is wrong
-  const talk = () => chat.addMessage(message('hi', pm, 'Ana', false, ++time), true);
-  expect(openAfter(() => {})).toBe('channel');
-  const isChosen = false; // somebody else has moved the user
-  expect(openAfter(() => {}, isChosen)).toBe('private');
-  expect(openAfter(() => chat.drafts.set(pm, 'dear'))).toBe('private');
-  expect(openAfter(talk)).toBe('private');
-  vi.advanceTimersByTime(100_000);
-  expect(openAfter(() => {})).toBe('private');
-  vi.advanceTimersByTime(30_000);
-  expect(openAfter(() => {})).toBe('channel');
-  vi.useRealTimers();
+  expect(openAfter(rootId)).toBe('new channel');
+  const isChosen = false; // others have moved the user
+  for (const id of [rootId, logId, pm]) {
+    expect(openAfter(id, { draft: 'dear', isChosen })).toBe(id);
+    expect(openAfter(id)).toBe('new channel');
+  }
+  expect(openAfter(pm, { draft: 'dear' })).toBe(pm);
+  for (const chosen of [true, false])
+    expect(openAfter(chat.channel!, { draft: 'dear', isChosen: chosen })).toBe('new channel');
 });
 
 test('a channel that was left keeps its tab until its messages are read', () => {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { message, playBackend } from '../../../dev/playedBackend';
 
 let backend: ReturnType<typeof playBackend>;
-let shown: { title: string; isOpen: boolean; click: () => void }[];
+let shown: { title: string; isOpen: boolean }[];
 let come: (event?: string) => void; // the user comes to the window
 const away = { hasFocus: () => false, hidden: true, fullscreenElement: null };
 let time = 0; // of the last message
@@ -24,10 +24,9 @@ beforeEach(async () => {
     static requestPermission = () => Promise.resolve('granted');
     private notice: (typeof shown)[number];
     private isShown = false;
-    onclick = () => {};
     onshow = () => {};
     constructor(title: string) {
-      shown.push((this.notice = { title, isOpen: true, click: () => this.onclick() }));
+      shown.push((this.notice = { title, isOpen: true }));
       setTimeout(() => {
         this.isShown = true;
         this.onshow();
@@ -84,12 +83,6 @@ test('each message replaces the notification of the last one, until the user com
   Object.assign(document, { fullscreenElement: {} });
   write('c1', 'Ben');
   await vi.waitFor(() => expect(open()).toEqual(['Ben']));
-
-  // After a click on it, the user answers on purpose, whatever they have typed here by mistake before.
-  const { addStrayLetters, hasStrayLetters } = await import('../../actions/strayLetters');
-  addStrayLetters();
-  shown.at(-1)!.click();
-  expect(hasStrayLetters()).toBe(false);
   come('fullscreenchange');
   await vi.waitFor(() => expect(open()).toEqual([]));
 });

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { moveChannelsByKey } from '../../actions/channels';
-import { hotkeyOf, isLetter, bindingsOf, stillWrites } from '../../actions/hotkeys';
 import { joinChannel, openPrivateChat, showDetails } from '../../actions/people';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
@@ -37,7 +36,6 @@ export function useTreeRows(server: Server) {
   });
   const { at, choose, list, scrollTo } = shown;
   const joinsByKey = useRef(false);
-  const typedAt = useRef(-Infinity);
   const isMovedByKey = useRef(false);
   // When and where the pointer last moved over the tree, and whether it is still there.
   const pointer = useRef({ at: -Infinity, y: 0, isOver: false });
@@ -98,18 +96,7 @@ export function useTreeRows(server: Server) {
 
   // Keys that other lists do not have: they expand and collapse channels, move them, or join them.
   function onKey(event: KeyboardEvent, at: number): boolean {
-    const { key, altKey, ctrlKey, timeStamp } = event;
-    // The channel tree's own window has no message field. If the user types there by mistake and presses
-    // Enter, they want to send a message. So this Enter must not join a channel.
-    const isWriting = isLetter(event) && !hotkeyOf(bindingsOf(event.nativeEvent));
-    const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
-    if (isWriting || isSending)
-      // The user has typed a letter, or has pressed Enter to send a message. They may go on writing, so for
-      // some time Enter must not join a channel. Each further letter or Enter starts this time again.
-      typedAt.current = timeStamp;
-    // With these keys the user selects a row, so the next Enter belongs to the row and may join the channel.
-    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity;
-    if (isSending) return true;
+    const { key, altKey, ctrlKey } = event;
     const id = rows[at]?.id ?? '';
     const node = tree.get(id);
     if (!node) return false;

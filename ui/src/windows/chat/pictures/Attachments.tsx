@@ -11,7 +11,6 @@ import { t } from '../../../texts';
 import { followDrops } from '../../../actions/files/droppedPaths';
 import { dropInto } from '../../../actions/files/fileBrowser';
 import { isPicture, picturesIn } from '../../../actions/pictureFiles';
-import { expectFileDialog } from '../../../actions/strayLetters';
 import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
@@ -196,10 +195,7 @@ export function AttachButton({ attached, disabled, added }: AttachButtonProps) {
         aria-label={t('picture.add')}
         title={t('picture.add')}
         onMouseDown={keepFocusOnClick}
-        onClick={() => {
-          expectFileDialog();
-          input.current!.click();
-        }}
+        onClick={() => input.current!.click()}
       >
         <ImagePlus size={17} />
       </button>
