@@ -4,13 +4,6 @@
 #include "session/voice_routing.h"
 
 namespace kq {
-namespace {
-
-bool is_deafened_by_choice(const Session& session) {
-    return session.mute_before_away ? session.mute_before_away->output : session.output_muted;
-}
-
-}  // namespace
 
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
                              const std::string& nickname, bool has_other_tabs, bool only_listens) {

@@ -217,24 +217,16 @@ TEST_F(MuteTest, AnUnreachableServerDoesNotKeepTheMicrophone) {
     EXPECT_EQ(std::string({flags(*second), flags(*third)}), "m-");
 }
 
-TEST_F(MuteTest, NobodyWaitsForTheMicrophoneOnceItWasLeftWithoutAnHeir) {
-    // The user talks on the first server, and then on the second one. When they leave the second one, the
-    // microphone cannot open on the first one. It does not open there much later, either.
-    for (auto [name, before, after] :
-         {std::tuple(
-              "sound off", +[](Tab& first) { first.session.output_muted = true; },
-              +[](Tab& first) { first.session.output_muted = false; }),
-          {"ended", +[](Tab& first) { first.session.state = TabState::disconnected; },
-           +[](Tab& first) { first.session.state = TabState::connected; }}}) {
-        press('u');
-        connect("tab-2", true);
-        before(*tab);
-        leave("tab-2");
-        after(*tab);
-        connect("tab-3", true);
-        leave("tab-3");
-        EXPECT_EQ(flags(*tab), 'm') << name;
-    }
+TEST_F(MuteTest, NobodyWaitsForTheMicrophoneAfterTheServerThatHadItWasLeft) {
+    // The sound of the first server is off when the user leaves the second one. So the microphone does not
+    // open there, and not much later, either.
+    connect("tab-2", true);
+    tab->session.output_muted = true;
+    leave("tab-2");
+    tab->session.output_muted = false;
+    connect("tab-3", true);
+    leave("tab-3");
+    EXPECT_EQ(flags(*tab), 'm');
 }
 
 TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {

@@ -161,7 +161,7 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        only_listens = was_there && !has_microphone(old->session);
+        only_listens = was_there && !opens_microphone(old->session);
         close_tab(registry, id);
     }
     auto tab = add_tab(registry, id, options.address, options.nickname, beside_others, only_listens);

@@ -188,14 +188,7 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // A muted microphone also counts as open here if it would open by itself later: when the user turns the
-    // sound on again, or is no longer away. Then it is muted for these cases, too.
-    auto is_open = [](const auto& tab) {
-        const Session& session = tab->session;
-        const auto now =
-            session.mute_before_away.value_or(Session::MuteFlags{session.input_muted, session.output_muted});
-        return session.is_live() && (!now.input || (now.output && !session.mic_muted_before_deafen));
-    };
+    auto is_open = [](const auto& tab) { return tab->session.is_live() && opens_microphone(tab->session); };
     const bool opens_with_sound = tabs.closed_microphone && tabs.closed_microphone->with_sound;
     if (!opens_with_sound && std::ranges::none_of(tabs.tabs, is_open)) return;
     mute_unasked(tabs);

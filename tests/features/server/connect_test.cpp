@@ -105,6 +105,31 @@ TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIs
     EXPECT_EQ(registry.transmit, first);
 }
 
+TEST_F(ConnectRequest, AfterAKickConnectingAgainLeavesTheMicrophoneAsItWas) {
+    // The user is on server one. Each letter is an event: k they are kicked from there, a they connect to it
+    // again, t they connect to server two, l they leave that one, d they turn the sound off, h they turn it
+    // on.
+    for (auto [events, heard_on] : {std::pair("ka", "one"),
+                                    {"dkah", "one"},
+                                    {"ktal", "one"},
+                                    {"ktla", "one"},
+                                    // They only listen on server one.
+                                    {"tka", "two"}}) {
+        for (auto& tab : std::vector(registry.tabs)) close_tab(registry, tab->session.id);
+        connect("one");
+        const auto one = *registry.active;
+        std::string two;
+        for (char event : std::string_view(events)) {
+            if (event == 'k') finish_disconnect(*registry.find(one), TabState::disconnected);
+            if (event == 'a') connect("one", {{"reconnect", one}});
+            if (event == 't') connect("two", {{"newTab", true}}), two = *registry.active;
+            if (event == 'l') ask("connection:disconnect", {{"connectionId", two}});
+            if (event == 'd' || event == 'h') set_output_muted(registry, event == 'd');
+        }
+        EXPECT_EQ(registry.transmit ? server_of(*registry.transmit) : "nobody", heard_on) << events;
+    }
+}
+
 TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     auto& server = *servers["one:9987"];
     server.world.password = hash_password("secret");

@@ -86,9 +86,10 @@ struct EveryOrder : testing::Test, TestProgram {
     void connect_again(const std::shared_ptr<Tab>& tab) {
         const std::string address = tab->session.address;
         registry.active = tab->session.id;
-        const bool only_listened = !has_microphone(tab->session);
+        const bool only_listened = !opens_microphone(tab->session);
         auto again = kq::open_tab(registry, {.address = address, .nickname = "Ann"}, address, tab);
-        has_taken_again = again->session.was_there_before && only_listened && has_microphone(again->session);
+        has_taken_again =
+            again->session.was_there_before && only_listened && opens_microphone(again->session);
     }
 
     void arrive(Tab& tab) {
