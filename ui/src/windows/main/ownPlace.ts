@@ -90,11 +90,13 @@ function followPlace(server: Server): void {
     if (before && isChosen) server.joining = '';
     if (before) forget(server);
     const shown = along(server);
+    const begun = begunText(server);
     // If the user has chosen the channel, only screen readers announce it, because the tree shows it. But if
-    // the people there can now see the user's screen or camera, there is a notice for everybody.
-    if (isChosen && !(before && shown.length > 0)) announce(named(server, nowIn(server)));
+    // the people there can now see the user's screen or camera, there is a notice for everybody. So there is if
+    // a message waits in another channel.
+    if (isChosen && !(before && shown.length > 0) && begun.length === 0)
+      announce(named(server, nowIn(server)));
     else {
-      const begun = begunText(server);
       const place = (!isChosen && plainText(parseMarkup(moved))) || nowIn(server);
       tell(server, [place, ...begun, ...shown], false, begun.length > 0);
       if (begun.length > 0) dismissOnceSeen(told.get(server)!);
