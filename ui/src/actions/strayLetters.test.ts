@@ -9,7 +9,7 @@ test('in the middle of a text that nothing takes, Space and Enter press nothing'
   const [button, field, menu] = [element(''), element('textarea'), element('[role=menu]')];
   let time = 0;
   const press = (key: string, { target = button, after = 100, isTaken = false } = {}) => {
-    const event = Object.assign(new Event('keydown', { cancelable: true }), { key });
+    const event = Object.assign(new Event('keydown', { cancelable: true }), { key, code: key });
     Object.defineProperties(event, { target: { value: target }, timeStamp: { value: (time += after) } });
     window.dispatchEvent(event);
     const isStopped = event.defaultPrevented;

@@ -1,5 +1,5 @@
 import { onEvent } from '../backend/backend';
-import { isLetter, isTextField } from './hotkeys';
+import { bindingsOf, hotkeyOf, isLetter, isTextField } from './hotkeys';
 
 // Users may type while this window is in front, but mean something else, such as another program. After a pause of this
 // length they are no longer in the middle of such a text.
@@ -18,7 +18,7 @@ export function stopStrayPresses(mayPress = () => false): void {
     if (isLetter(event)) lost = target.closest(lists) || mayPress() ? null : event;
     // Hotkeys and tables prevent the default action of the letters that they take.
     const isInText = lost && !lost.defaultPrevented && event.timeStamp - lost.timeStamp < pause;
-    if (!isInText || !/^( |Enter)$/.test(event.key)) return;
+    if (!isInText || !/^( |Enter)$/.test(event.key) || hotkeyOf(bindingsOf(event))) return;
     event.preventDefault();
     event.stopPropagation();
   };

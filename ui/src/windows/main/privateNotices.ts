@@ -13,8 +13,8 @@ import { spokenMessage } from '../chat/spoken';
 // - The user is looking at another conversation: screen readers read the author's name.
 // - The user works in another program: the task bar highlights the window, and screen readers read the author's
 // name.
-// - The window is hidden, or something fills the screen: a desktop notification appears, in place of the
-// person's last one. All of them close when the user comes to the window.
+// - The window is hidden, or the task bar is not visible, for example in full screen: a desktop notification
+// appears, in place of the person's last one. All of them close when the user comes to the window.
 // If somebody writes again and again, or too many people write, only the task bar highlights the window.
 export function tellMessages(): void {
   // the latest notification of each conversation; null = the task bar is visible instead
