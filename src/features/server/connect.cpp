@@ -163,6 +163,8 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
                     (old->session.connected_once || old->session.was_there_before);
         only_listens = was_there && !opens_microphone(old->session);
         close_tab(registry, id);
+        // The new server has the same tab id, but it does not wait for the microphone in the old one's place.
+        if (!was_there && registry.waiting && registry.waiting->id == id) registry.waiting.reset();
     }
     auto tab = add_tab(registry, id, options.address, options.nickname, beside_others, only_listens);
     std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());

@@ -130,6 +130,18 @@ TEST_F(ConnectRequest, AfterAKickConnectingAgainLeavesTheMicrophoneAsItWas) {
     }
 }
 
+TEST_F(ConnectRequest, AnotherServerInATabDoesNotWaitForTheMicrophoneOfTheFormerOne) {
+    connect("one");
+    // The new tab takes the microphone, and the first server waits for it. Then the user leaves that server
+    // for another one in the same tab, where the sound is off.
+    auto slow = add_tab(registry, "slow", "nowhere", "Ann", true);
+    set_output_muted(registry, true);
+    connect("two");
+    set_output_muted(registry, false);
+    give_microphone_back(*slow);
+    EXPECT_EQ(registry.find(*registry.active)->session.input_muted, true);
+}
+
 TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     auto& server = *servers["one:9987"];
     server.world.password = hash_password("secret");
