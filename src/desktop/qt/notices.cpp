@@ -44,6 +44,11 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
     // Without a D-Bus connection, a call to the notification service would never return. So do not call it.
     if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
     read_out_notice(notice->title() + ": " + notice->message());
+    send(std::move(notice), std::move(otherwise), true);
+}
+
+void Notices::send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise,
+                   bool can_wait) {
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
            << notice->message().toHtmlEscaped()
@@ -51,12 +56,20 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
            << QStringList{"default", text(lookup_translation("common.open"))}
            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
     auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);
-    connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise] {
+    connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise, can_wait] {
         QDBusPendingReply<uint> number = *call;
         call->deleteLater();
-        if (number.error().name() == too_soon)
-            return QTimer::singleShot(1000, this, [this, notice, otherwise] { show(notice, otherwise); });
+        if (can_wait && number.error().name() == too_soon) return send_later(notice, otherwise);
         number.isValid() ? follow(number.value(), notice) : otherwise();
+    });
+}
+
+void Notices::send_later(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
+    auto is_closed = std::make_shared<bool>(false);
+    connect(notice.get(), &QWebEngineNotification::closed, this, [is_closed] { *is_closed = true; });
+    notice->show();  // the page can only close what is shown
+    QTimer::singleShot(1000, this, [this, notice, otherwise, is_closed] {
+        if (!*is_closed) send(notice, otherwise, false);
     });
 }
 

@@ -23,6 +23,9 @@ class Notices : public QObject {
     void forget(uint number, uint reason);
 
   private:
+    // If `can_wait` is true, a notification that the desktop refuses because it comes too soon is sent again.
+    void send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise, bool can_wait);
+    void send_later(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise);
     void follow(uint number, std::shared_ptr<QWebEngineNotification> notice);
 
     bool has_activation = false;  // the desktop has sent an activation token for the next click
