@@ -95,8 +95,11 @@ export class Chat {
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // The user's previous channel, if others have moved them out of it. null = the user has chosen the present one.
+  // The channel out of which others have moved the user while a message was begun there. null = the user has chosen a
+  // channel since.
   movedFrom: string | null = null;
+  // The same, until the message field of that channel has disappeared.
+  cutOff: string | null = null;
   // The time when the user last jumped to a person by searching for their name. A message that the user
   // writes right after that may be meant only for this person.
   foundPersonAt = -Infinity;
@@ -294,9 +297,13 @@ export class Chat {
     const before = this.channel;
     if (id === before) return;
     this.channel = id;
-    this.movedFrom = isChosen ? null : before;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     const { active } = this.state.get();
+    if (isChosen || id === this.movedFrom) this.movedFrom = this.cutOff = null;
+    if (!isChosen && before && this.hasBegun(before)) {
+      this.movedFrom = before;
+      if (active === before) this.cutOff = before;
+    }
     const isWriting = isPrivate(active) && this.hasBegun(active);
     if (active === (before ?? rootId) || (isChosen && !isWriting)) this.open(id);
     // `waits` tells whether a conversation has unread or undelivered messages. Call it only after `open`: if
