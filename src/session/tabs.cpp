@@ -6,7 +6,7 @@
 namespace kq {
 
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, bool has_other_tabs, bool only_listens) {
+                             const std::string& nickname, bool has_other_tabs, const Session* former) {
     auto active = registry.active_tab();
     auto tab = std::make_shared<Tab>(registry, std::move(id));
     Session& session = tab->session;
@@ -18,7 +18,10 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     const MuteState& preferred = registry.preferred;
     session.output_muted = preferred.output_muted;
     session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
-    if (has_other_tabs) {
+    if (former) {
+        session.output_muted = is_deafened_by_choice(*former);
+        session.mic_muted_before_deafen = !opens_microphone(*former);
+    } else if (has_other_tabs) {
         // If the user is away on the active server, the sound is off there. But they are not away on the new
         // server. So the new tab starts without sound only if the user has turned off the sound themselves.
         if (active) session.output_muted = is_deafened_by_choice(active->session);
@@ -27,8 +30,7 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     // If the user has muted the microphone, it is also muted on a new server. The key that turns the sound
     // off has muted it everywhere, too, even if the sound of the active server is still on.
     const bool is_silent = preferred.input_muted || (preferred.output_muted && !registry.transmit);
-    session.input_muted = is_silent || session.output_muted || only_listens;
-    if (only_listens) session.mic_muted_before_deafen = true;
+    session.input_muted = is_silent || session.output_muted || (former && !opens_microphone(*former));
     take_microphone_for_new_tab(*tab);
     return tab;
 }

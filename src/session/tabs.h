@@ -5,10 +5,12 @@
 namespace kq {
 
 // Adds a tab in the state "connecting". Whether it is muted depends on the other tabs. If there is no active
-// tab, it becomes the active one. The new tab takes the microphone from the others, unless the user only
-// listens on it. After this, the caller must start the connection and call `publish_tabs`.
+// tab, it becomes the active one. The new tab takes the microphone from the others. But if the user connects
+// to the same server again, `former` is the session of the old tab, and the microphone and the sound stay as
+// they were there. After this, the caller must start the connection and call `publish_tabs`.
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, bool has_other_tabs, bool only_listens = false);
+                             const std::string& nickname, bool has_other_tabs,
+                             const Session* former = nullptr);
 
 // Removes the tab from the list, and ends its connection and all other work for it (`Tab::scope`). If it was
 // active, the last tab in the list becomes active.

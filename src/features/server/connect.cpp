@@ -152,7 +152,7 @@ Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
 
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old) {
-    bool beside_others = !registry.tabs.empty(), was_there = false, only_listens = false;
+    bool beside_others = !registry.tabs.empty(), was_there = false;
     auto id = random_uuid();
     auto place = std::ssize(registry.tabs);
     if (auto found = std::ranges::find(registry.tabs, old); found != registry.tabs.end()) {
@@ -161,12 +161,12 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        only_listens = was_there && !opens_microphone(old->session);
         close_tab(registry, id);
         // The new server has the same tab id, but it does not wait for the microphone in the old one's place.
         if (!was_there && registry.waiting && registry.waiting->id == id) registry.waiting.reset();
     }
-    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others, only_listens);
+    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others,
+                       was_there ? &old->session : nullptr);
     std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());
     tab->session.opened_with_key = !trim(options.privilege_key).empty();
     tab->session.label = std::move(label);

@@ -128,6 +128,16 @@ TEST_F(ConnectRequest, AfterAKickConnectingAgainLeavesTheMicrophoneAsItWas) {
         }
         EXPECT_EQ(registry.transmit ? server_of(*registry.transmit) : "nobody", heard_on) << events;
     }
+
+    // The sound of server one stays off, although the user has unmuted the microphone on server two since.
+    const auto one = registry.tabs.front()->session.id, two = registry.tabs.back()->session.id;
+    registry.active = one;
+    set_output_muted(registry, true);
+    registry.active = two;
+    set_input_muted(registry, false);
+    finish_disconnect(*registry.find(one), TabState::disconnected);
+    connect("one", {{"reconnect", one}});
+    EXPECT_TRUE(registry.find(one)->session.output_muted);
 }
 
 TEST_F(ConnectRequest, AnotherServerInATabDoesNotWaitForTheMicrophoneOfTheFormerOne) {
