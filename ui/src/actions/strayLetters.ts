@@ -17,6 +17,7 @@ export function stopStrayPresses(mayPress = () => false): void {
     if (event.defaultPrevented || isTextField(target)) return; // it is a talk key, for example
     if (isLetter(event)) lost = target.closest(lists) || mayPress() ? null : event;
     // Hotkeys and tables prevent the default action of the letters that they take.
+    if (/^(Arrow|Page|Home|End)/.test(event.key)) lost = null; // the user has chosen a row
     const isInText = lost && !lost.defaultPrevented && event.timeStamp - lost.timeStamp < pause;
     if (!isInText || !/^( |Enter)$/.test(event.key) || hotkeyOf(bindingsOf(event))) return;
     event.preventDefault();
@@ -31,7 +32,14 @@ export function stopStrayPresses(mayPress = () => false): void {
 // Whether letters outside of text fields are meant for the message; null = not known yet. If they are not, they go
 // nowhere until the user does something in this window on purpose.
 let areMeant: boolean | null = null;
-export const takeLetters = (): void => void (areMeant = true);
+const atReturn: (() => void)[] = [];
+export function takeLetters(): void {
+  areMeant = true;
+  for (const act of atReturn.splice(0)) act();
+}
+// Calls `act` at once, or when letters no longer go nowhere.
+export const onceLettersCount = (act: () => void): void =>
+  void (areMeant === false ? atReturn.push(act) : act());
 export const loseLetters = (): void => void (areMeant = false);
 
 const starting = 10_000; // milliseconds; a window that gets the focus later was not opened by the start

@@ -300,7 +300,8 @@ export class Chat {
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     const { active } = this.state.get();
     if (isChosen || id === this.movedFrom) this.movedFrom = this.cutOff = null;
-    if (!isChosen && before && this.hasBegun(before)) {
+    // If somebody is moved on at once, the first channel counts, where they were writing.
+    if (!isChosen && !this.cutOff && before && this.hasBegun(before)) {
       this.movedFrom = before;
       if (active === before) this.cutOff = before;
     }

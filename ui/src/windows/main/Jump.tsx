@@ -2,6 +2,7 @@ import './jump.css';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components';
 import { reveal } from '../../actions/people';
+import { takeLetters } from '../../actions/strayLetters';
 import { ClientLight } from '../../components/ClientState';
 import { useRows } from '../../components/useRows';
 import { isClient } from '../../stores/channelTree';
@@ -36,6 +37,7 @@ export function Jump({ server }: { server: Server }) {
     const node = found[index];
     if (!node) return;
     isJumping.set(false);
+    takeLetters();
     if (isClient(node) && !node.meta.isSelf) server.chat.foundPersonAt = performance.now();
     reveal(server, node.id);
   }

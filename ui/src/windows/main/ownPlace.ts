@@ -1,5 +1,6 @@
 import { short } from '../../actions/connectLink';
 import { moveClients } from '../../actions/people';
+import { onceLettersCount } from '../../actions/strayLetters';
 import { errorText, onEvent } from '../../backend/backend';
 import { hasEnded } from '../../backend/connection';
 import { parseMarkup, plainText } from '../../components/markup/markup';
@@ -99,7 +100,9 @@ function followPlace(server: Server): void {
     else {
       const place = (!isChosen && plainText(parseMarkup(moved))) || nowIn(server);
       tell(server, [place, ...begun, ...shown], false, begun.length > 0);
-      if (begun.length > 0) dismissOnceSeen(told.get(server)!);
+      const notice = told.get(server)!;
+      // The notice explains why letters go nowhere. That begins only when the message field has disappeared.
+      if (begun.length > 0) setTimeout(() => onceLettersCount(() => dismissOnceSeen(notice)));
     }
     if (!isChosen && !before.meta.canTalk) tellOfPlace(server, () => toldOf(server));
   };
