@@ -121,6 +121,16 @@ test('a user who is moved from channel to channel gets a limited number of tabs,
   expect(chat.drafts.get('ch-2')).toBe('half a sen');
 });
 
+test('a user who is moved on at once has been cut off in the first channel', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  for (const id of ['ch-1', 'ch-2']) chat.drafts.set(id, 'half a sen');
+  for (const id of ['ch-2', 'ch-3']) chat.enterChannel(id, false);
+  expect([chat.cutOff, chat.movedFrom]).toEqual(['ch-1', 'ch-1']);
+  chat.enterChannel('ch-4');
+  expect([chat.cutOff, chat.movedFrom]).toEqual([null, null]);
+});
+
 test('messages from other channels open only a limited number of conversations', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');

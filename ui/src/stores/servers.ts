@@ -223,12 +223,16 @@ function followHistory(server: Server): void {
       isRead(server, channelId),
     );
   const look = () => {
-    if (status.get().state !== 'connected') return asked.clear();
+    if (status.get().state !== 'connected') {
+      channel = undefined;
+      return asked.clear();
+    }
     const before = channel;
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
     if (channel) {
-      chat.enterChannel(channel, server.joining === channel);
+      // If nobody else has moved the user, they have chosen the channel, for example by creating it.
+      chat.enterChannel(channel, server.joining === channel || (before !== undefined && !server.moved));
       chat.keepName(channel, tree.get(channel)?.name ?? '');
       server.giveUpDrafts();
     }
