@@ -272,7 +272,7 @@ function listen(): void {
       list: list.map((each) => (each.id === connectionId ? { ...each, state } : each)),
     });
   });
-  onEvent('connection:on-moved', ({ connectionId, message }) => {
+  onPaced('connection:on-moved', ({ connectionId, message }) => {
     const server = servers.get(connectionId);
     if (server) server.moved = message;
   });
