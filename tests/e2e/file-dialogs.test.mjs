@@ -4,7 +4,8 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { ipc, shell, startProgram } from './program.mjs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, shell, startProgram, until } from './program.mjs';
 
 const keyboard = (...orders) => execFileSync('xdotool', orders);
 
@@ -25,6 +26,15 @@ test('file dialogs', async (t) => {
     keyboard('type', path);
     keyboard('key', 'Return');
   }
+  // On a busy machine, another window may take the focus while the path is typed. Then it is typed again.
+  async function chooseIn(title, path, answer) {
+    const isAnswered = answer.then(() => true);
+    do {
+      await focus(title);
+      keyboard('key', 'ctrl+a');
+      choose(path);
+    } while (!(await Promise.race([isAnswered, sleep(5_000, false)])));
+  }
 
   await t.test('an open dialog delays no other request, and then returns where to save', async () => {
     const { answer } = await show(main, 'app:show-save-dialog', { title: 'Save the take' });
@@ -35,8 +45,8 @@ test('file dialogs', async (t) => {
     assert.equal(await ipc(settings, 'connection:get-state'), 'disconnected');
 
     await settings.waitForSelector('.kq-window');
-    await focus('Save the take');
-    choose(file);
+    await until('the new window in front', () => settings.evaluate(() => document.hasFocus()));
+    await chooseIn('Save the take', file, answer);
     assert.equal(await answer, file);
     await ipc(main, 'app:write-binary-file', { path: file, data: [104, 105] });
     assert.equal(readFileSync(file, 'utf8'), 'hi');
@@ -51,7 +61,7 @@ test('file dialogs', async (t) => {
   await t.test('a dialog returns what to open', async () => {
     const filters = [{ name: 'Sounds', extensions: ['wav'] }];
     const { answer } = await show(main, 'app:show-open-dialog', { title: 'Open', filters, multiSelections: true });
-    choose(file);
+    await chooseIn('Open', file, answer);
     assert.deepEqual(await answer, [file]);
   });
 
