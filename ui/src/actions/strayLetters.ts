@@ -16,8 +16,8 @@ export function stopStrayPresses(mayPress = () => false): void {
     const target = event.target as Element;
     if (event.defaultPrevented || isTextField(target)) return; // it is a talk key, for example
     if (isLetter(event)) lost = target.closest(lists) || mayPress() ? null : event;
-    // Hotkeys and tables prevent the default action of the letters that they take.
     if (/^(Arrow|Page|Home|End)/.test(event.key)) lost = null; // the user has chosen a row
+    // Hotkeys and tables prevent the default action of the letters that they take.
     const isInText = lost && !lost.defaultPrevented && event.timeStamp - lost.timeStamp < pause;
     if (!isInText || !/^( |Enter)$/.test(event.key) || hotkeyOf(bindingsOf(event))) return;
     event.preventDefault();
