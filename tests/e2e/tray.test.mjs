@@ -9,7 +9,7 @@ import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openMenu } from './menu.mjs';
-import { buildFolder, ipc, shell, startProgram, until } from './program.mjs';
+import { buildFolder, ipc, removeFolder, shell, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -201,6 +201,33 @@ test('a desktop without a panel tells what happened while the window was out of 
   // notices.
   panel.kill();
   await notice.evaluate(({ hasGone }) => hasGone);
+});
+
+test('behind our own full screen, notifications are shown unless the user does not want to be disturbed', async (t) => {
+  const tools = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  t.after(() => removeFolder(tools));
+  const shows = (banners) => writeFileSync(join(tools, 'gsettings'), `#!/bin/sh\necho ${banners}`, { mode: 0o755 });
+  const endsIn = (year) => writeFileSync(join(tools, 'plasmanotifyrc'), `[DoNotDisturb]\nUntil=${year},1,31,18,30,0.5\n`);
+  const desktops = { GNOME: [() => shows('true'), () => shows('false')], KDE: [() => endsIn(2020), () => endsIn(2999)] };
+  for (const [name, [welcomeNews, wantQuiet]] of Object.entries(desktops)) {
+    const { home, env, hears } = await startDesktop(t, 'news');
+    const own = { XDG_CURRENT_DESKTOP: name, XDG_CONFIG_HOME: tools, PATH: `${tools}:${process.env.PATH}` };
+    const main = await (await startProgram(t, { env: { ...env, ...own }, home })).page('main');
+    await main.waitForSelector('.app-shell');
+    const notify = (title) =>
+      main.evaluate((it) => Notification.requestPermission().then(() => void new Notification(it)), title);
+    welcomeNews();
+    await notify('one');
+    assert.equal(await hears(), 'one: ');
+    await main.evaluate(() => document.documentElement.requestFullscreen());
+    await until('full screen', () => main.evaluate(() => innerHeight === screen.height));
+    await notify('two');
+    assert.equal(await hears(), 'urgent two: ');
+    assert.equal(await hears(), 'no longer 2'); // the desktop would show it for ever
+    wantQuiet();
+    await notify('three');
+    assert.equal(await hears(), 'three: ');
+  }
 });
 
 test('a hidden start with an open microphone is announced', async (t) => {

@@ -5,13 +5,20 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QDBusServiceWatcher>
+#include <QDateTime>
+#include <QGuiApplication>
+#include <QProcess>
+#include <QSettings>
+#include <QStandardPaths>
 #include <QTimer>
+#include <QWindow>
 
 #include "base/build_info.h"
 #include "base/translations.h"
 #include "desktop/qt/activation.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/read_out.h"
+#include "platform/desktop_session.h"
 
 namespace kq {
 namespace {
@@ -21,8 +28,22 @@ constexpr char service[] = "org.freedesktop.Notifications", object[] = "/org/fre
 // closed.
 constexpr char too_soon[] = "org.freedesktop.Notifications.Error.ExcessNotificationGeneration";
 
+// Desktops show an urgent notification until somebody closes it.
+constexpr int time_to_read = 8000;  // milliseconds
+
 QDBusMessage message(const char* method) {
     return QDBusMessage::createMethodCall(service, object, service, method);
+}
+
+// Whether the user has turned on Plasma's "Do not disturb". Plasma stores when it ends, as in
+// "2027,1,31,18,30,0".
+bool is_quiet_on_plasma() {
+    const auto folder = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    const QSettings settings(folder + "/plasmanotifyrc", QSettings::IniFormat);
+    const auto until = settings.value("DoNotDisturb/Until").toStringList();
+    if (until.size() < 5) return false;
+    const QDate day(until[0].toInt(), until[1].toInt(), until[2].toInt());
+    return QDateTime(day, QTime(until[3].toInt(), until[4].toInt())) > QDateTime::currentDateTime();
 }
 
 }  // namespace
@@ -44,40 +65,60 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
     // Without a D-Bus connection, a call to the notification service would never return. So do not call it.
     if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
     read_out_notice(notice->title() + ": " + notice->message());
-    send(std::move(notice), std::move(otherwise), true);
+    check_urgency([this, notice, otherwise](bool is_urgent) { send(notice, otherwise, is_urgent, true); });
+}
+
+// While a window fills the screen, GNOME and Plasma hold ordinary notifications back, even if it is our own
+// window. They show urgent ones, but also to users who have turned on "Do not disturb".
+void Notices::check_urgency(std::function<void(bool is_urgent)> act) {
+    const auto* front = QGuiApplication::focusWindow();
+    if (!front || !front->windowStates().testFlag(Qt::WindowFullScreen)) return act(false);
+    if (qgetenv("XDG_CURRENT_DESKTOP") == "KDE") return act(!is_quiet_on_plasma());
+    if (!is_gnome()) return act(false);
+    auto* settings = new QProcess(this);
+    connect(settings, &QProcess::finished, this, [settings, act] {
+        settings->deleteLater();
+        act(settings->readAll().trimmed() == "true");
+    });
+    // The shell always starts, so there is always an answer.
+    settings->start("sh", {"-c", "gsettings get org.gnome.desktop.notifications show-banners"});
 }
 
 void Notices::send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise,
-                   bool can_wait) {
+                   bool is_urgent, bool can_wait) {
+    QVariantMap hints{{"desktop-entry", text(program_identifier)}};
+    if (is_urgent) hints["urgency"] = QVariant::fromValue<uchar>(2);
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
            << notice->message().toHtmlEscaped()
            // Xfce ignores an action without a label.
-           << QStringList{"default", text(lookup_translation("common.open"))}
-           << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
+           << QStringList{"default", text(lookup_translation("common.open"))} << hints << -1;
     auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);
-    connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise, can_wait] {
+    connect(call, &QDBusPendingCallWatcher::finished, this, [=, this] {
         QDBusPendingReply<uint> number = *call;
         call->deleteLater();
-        if (can_wait && number.error().name() == too_soon) return send_later(notice, otherwise);
-        number.isValid() ? follow(number.value(), notice) : otherwise();
+        if (can_wait && number.error().name() == too_soon) return send_later(notice, otherwise, is_urgent);
+        number.isValid() ? follow(number.value(), notice, is_urgent) : otherwise();
     });
 }
 
-void Notices::send_later(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
+void Notices::send_later(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise,
+                         bool is_urgent) {
     auto is_closed = std::make_shared<bool>(false);
     connect(notice.get(), &QWebEngineNotification::closed, this, [is_closed] { *is_closed = true; });
     notice->show();  // the page can only close what is shown
-    QTimer::singleShot(1000, this, [this, notice, otherwise, is_closed] {
-        if (!*is_closed) send(notice, otherwise, false);
+    QTimer::singleShot(1000, this, [=, this] {
+        if (!*is_closed) send(notice, otherwise, is_urgent, false);
     });
 }
 
-void Notices::follow(uint number, std::shared_ptr<QWebEngineNotification> notice) {
-    connect(notice.get(), &QWebEngineNotification::closed, this, [this, number] {
+void Notices::follow(uint number, std::shared_ptr<QWebEngineNotification> notice, bool is_urgent) {
+    auto close = [this, number] {
         if (shown.contains(number))
             QDBusConnection::sessionBus().send(message("CloseNotification") << number);
-    });
+    };
+    connect(notice.get(), &QWebEngineNotification::closed, this, close);
+    if (is_urgent) QTimer::singleShot(time_to_read, notice.get(), close);
     notice->show();
     shown[number] = std::move(notice);
 }

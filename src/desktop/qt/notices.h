@@ -23,10 +23,14 @@ class Notices : public QObject {
     void forget(uint number, uint reason);
 
   private:
+    // Calls `act`, and tells it whether the desktop would only show an urgent notification now.
+    void check_urgency(std::function<void(bool is_urgent)> act);
     // If `can_wait` is true, a notification that the desktop refuses because it comes too soon is sent again.
-    void send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise, bool can_wait);
-    void send_later(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise);
-    void follow(uint number, std::shared_ptr<QWebEngineNotification> notice);
+    void send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise, bool is_urgent,
+              bool can_wait);
+    void send_later(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise,
+                    bool is_urgent);
+    void follow(uint number, std::shared_ptr<QWebEngineNotification> notice, bool is_urgent);
 
     bool has_activation = false;  // the desktop has sent an activation token for the next click
     // the notifications on the screen, by the number that the notification service has given them

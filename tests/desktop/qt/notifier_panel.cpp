@@ -47,6 +47,23 @@ constexpr const char *desktop = "org.freedesktop.Notifications",
                      *desktop_object = "/org/freedesktop/Notifications";
 unsigned news_count = 0;
 
+// Reads the actions and hints of a notification.
+bool is_urgent(sd_bus_message* message) {
+    unsigned char urgency = 1;
+    sd_bus_message_skip(message, "as");
+    sd_bus_message_enter_container(message, 'a', "{sv}");
+    while (sd_bus_message_enter_container(message, 'e', "sv") > 0) {
+        const char* key = "";
+        sd_bus_message_read(message, "s", &key);
+        if (key == std::string("urgency"))
+            sd_bus_message_read(message, "v", "y", &urgency);
+        else
+            sd_bus_message_skip(message, "v");
+        sd_bus_message_exit_container(message);
+    }
+    return urgency == 2;
+}
+
 int take_news(sd_bus_message* message, void*, sd_bus_error* error) {
     const char *program = "", *picture = "", *title = "", *text = "";
     unsigned replaced = 0;
@@ -63,7 +80,7 @@ int take_news(sd_bus_message* message, void*, sd_bus_error* error) {
     shown_at = now;
     int result = sd_bus_reply_method_return(message, "u", ++news_count);
     // Print this line last, because the test may end this program as soon as it has read the line.
-    std::cout << news << std::endl;
+    std::cout << (is_urgent(message) ? "urgent " : "") << news << std::endl;
     return result;
 }
 int end_news(sd_bus_message* message, void*, sd_bus_error*) {
