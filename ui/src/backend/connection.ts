@@ -189,7 +189,8 @@ declare module './channels' {
     // message. The page asks them before it disconnects.
     'connection:on-disconnect-wanted': { connectionId: string };
     'connection:on-disconnect-notice': DisconnectNotice;
-    'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
+    // The user is in another channel. `message` tells who has moved them; '' = they have done it themselves.
+    'connection:on-moved': { connectionId: string; message: string };
     // Sent after a login, but not after a reconnect. `channel` is the channel that the user wanted to enter.
     // The server may have put them into another one.
     'connection:on-channel-wished': { connectionId: string; channel: string };

@@ -53,7 +53,9 @@ export class Server {
   // Set when the user has moved a person to another channel by the menu: the ids of the person and the
   // channel, with a space between them. The tree then scrolls to that person.
   sent = '';
-  moved = ''; // the message that tells who has moved the user, and why
+  // The message that tells who has moved the user, and why; '' = they have done it themselves. null = nobody, for
+  // example after a new login.
+  moved: string | null = null;
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
   readonly chat = new Chat();
@@ -223,16 +225,13 @@ function followHistory(server: Server): void {
       isRead(server, channelId),
     );
   const look = () => {
-    if (status.get().state !== 'connected') {
-      channel = undefined;
-      return asked.clear();
-    }
+    if (status.get().state !== 'connected') return asked.clear();
     const before = channel;
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
     if (channel) {
-      // If nobody else has moved the user, they have chosen the channel, for example by creating it.
-      chat.enterChannel(channel, server.joining === channel || (before !== undefined && !server.moved));
+      // The user has also chosen a channel that they have just created.
+      chat.enterChannel(channel, server.joining === channel || server.moved === '');
       chat.keepName(channel, tree.get(channel)?.name ?? '');
       server.giveUpDrafts();
     }

@@ -83,7 +83,7 @@ function followPlace(server: Server): void {
     const channel = self?.parentId;
     if (channel === before?.parentId) return;
     const { moved, joining } = server;
-    server.moved = '';
+    server.moved = null;
     if (!channel) return;
     const isChosen = joining === channel || !before;
     // `server.joining` is the channel that the user wants to enter. It is deleted when they arrive there. If
@@ -93,12 +93,12 @@ function followPlace(server: Server): void {
     const shown = along(server);
     const begun = begunText(server);
     // If the user has chosen the channel, only screen readers announce it, because the tree shows it. But if
-    // the people there can now see the user's screen or camera, there is a notice for everybody. So there is if
-    // a message waits in another channel.
+    // the people there can now see the user's screen or camera, there is a notice for everybody. There is also one
+    // if a message waits in another channel.
     if (isChosen && !(before && shown.length > 0) && begun.length === 0)
       announce(named(server, nowIn(server)));
     else {
-      const place = (!isChosen && plainText(parseMarkup(moved))) || nowIn(server);
+      const place = (!isChosen && moved && plainText(parseMarkup(moved))) || nowIn(server);
       tell(server, [place, ...begun, ...shown], false, begun.length > 0);
       const notice = told.get(server)!;
       // The notice explains why letters go nowhere. That begins only when the message field has disappeared.
