@@ -206,17 +206,19 @@ test('a desktop without a panel tells what happened while the window was out of 
 test('behind our own full screen, notifications are shown unless the user does not want to be disturbed', async (t) => {
   const tools = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   t.after(() => removeFolder(tools));
-  const shows = (banners) => writeFileSync(join(tools, 'gsettings'), `#!/bin/sh\necho ${banners}`, { mode: 0o755 });
-  const endsIn = (year) => writeFileSync(join(tools, 'plasmanotifyrc'), `[DoNotDisturb]\nUntil=${year},1,31,18,30,0.5\n`);
-  const desktops = { GNOME: [() => shows('true'), () => shows('false')], KDE: [() => endsIn(2020), () => endsIn(2999)] };
-  for (const [name, [welcomeNews, wantQuiet]] of Object.entries(desktops)) {
-    const { home, env, hears } = await startDesktop(t, 'news');
-    const own = { XDG_CURRENT_DESKTOP: name, XDG_CONFIG_HOME: tools, PATH: `${tools}:${process.env.PATH}` };
+  // answers with `all` for all programs, and with `own` for ours
+  const banners = (all, own) =>
+    writeFileSync(join(tools, 'gsettings'), `#!/bin/sh\ncase $2 in *:*/com-talvori-kq/) echo ${own};; *) echo ${all};; esac`, {
+      mode: 0o755,
+    });
+  for (const [name, ways] of Object.entries({ GNOME: [[false, true], [true, false]], KDE: [[]] })) {
+    const { home, env, panel, hears } = await startDesktop(t, 'news');
+    const own = { XDG_CURRENT_DESKTOP: name, PATH: `${tools}:${process.env.PATH}` };
     const main = await (await startProgram(t, { env: { ...env, ...own }, home })).page('main');
     await main.waitForSelector('.app-shell');
     const notify = (title) =>
       main.evaluate((it) => Notification.requestPermission().then(() => void new Notification(it)), title);
-    welcomeNews();
+    banners(true, true);
     await notify('one');
     assert.equal(await hears(), 'one: ');
     await main.evaluate(() => document.documentElement.requestFullscreen());
@@ -224,9 +226,13 @@ test('behind our own full screen, notifications are shown unless the user does n
     await notify('two');
     assert.equal(await hears(), 'urgent two: ');
     assert.equal(await hears(), 'no longer 2'); // the desktop would show it for ever
-    wantQuiet();
-    await notify('three');
-    assert.equal(await hears(), 'three: ');
+    panel.stdin.write('quiet\n');
+    assert.equal(await hears(), 'done');
+    for (const way of ways) {
+      banners(...way);
+      await notify(`quiet ${way}`);
+      assert.equal(await hears(), `quiet ${way}: `);
+    }
   }
 });
 

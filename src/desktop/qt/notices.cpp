@@ -5,11 +5,9 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QDBusServiceWatcher>
-#include <QDateTime>
+#include <QDBusVariant>
 #include <QGuiApplication>
 #include <QProcess>
-#include <QSettings>
-#include <QStandardPaths>
 #include <QTimer>
 #include <QWindow>
 
@@ -33,17 +31,6 @@ constexpr int time_to_read = 8000;  // milliseconds
 
 QDBusMessage message(const char* method) {
     return QDBusMessage::createMethodCall(service, object, service, method);
-}
-
-// Whether the user has turned on Plasma's "Do not disturb". Plasma stores when it ends, as in
-// "2027,1,31,18,30,0".
-bool is_quiet_on_plasma() {
-    const auto folder = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
-    const QSettings settings(folder + "/plasmanotifyrc", QSettings::IniFormat);
-    const auto until = settings.value("DoNotDisturb/Until").toStringList();
-    if (until.size() < 5) return false;
-    const QDate day(until[0].toInt(), until[1].toInt(), until[2].toInt());
-    return QDateTime(day, QTime(until[3].toInt(), until[4].toInt())) > QDateTime::currentDateTime();
 }
 
 }  // namespace
@@ -73,15 +60,32 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
 void Notices::check_urgency(std::function<void(bool is_urgent)> act) {
     const auto* front = QGuiApplication::focusWindow();
     if (!front || !front->windowStates().testFlag(Qt::WindowFullScreen)) return act(false);
-    if (qgetenv("XDG_CURRENT_DESKTOP") == "KDE") return act(!is_quiet_on_plasma());
-    if (!is_gnome()) return act(false);
-    auto* settings = new QProcess(this);
-    connect(settings, &QProcess::finished, this, [settings, act] {
-        settings->deleteLater();
-        act(settings->readAll().trimmed() == "true");
+    if (qgetenv("XDG_CURRENT_DESKTOP") == "KDE") return ask_plasma(std::move(act));
+    is_gnome() ? ask_gnome(std::move(act)) : act(false);
+}
+
+void Notices::ask_plasma(std::function<void(bool is_welcome)> act) {
+    auto question = QDBusMessage::createMethodCall(service, object, "org.freedesktop.DBus.Properties", "Get");
+    question << service << "Inhibited";
+    auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question), this);
+    connect(call, &QDBusPendingCallWatcher::finished, this, [call, act] {
+        QDBusPendingReply<QDBusVariant> is_quiet = *call;
+        call->deleteLater();
+        act(is_quiet.isValid() && !is_quiet.value().variant().toBool());
     });
-    // The shell always starts, so there is always an answer.
-    settings->start("sh", {"-c", "gsettings get org.gnome.desktop.notifications show-banners"});
+}
+
+// GNOME has a setting for all programs, and one for each.
+void Notices::ask_gnome(std::function<void(bool is_welcome)> act) {
+    constexpr char question[] =
+        "all=org.gnome.desktop.notifications; gsettings get $all show-banners;"
+        "gsettings get $all.application:/org/gnome/desktop/notifications/application/$0/ show-banners";
+    auto* shell = new QProcess(this);  // it always starts, so there is always an answer
+    connect(shell, &QProcess::finished, this, [shell, act] {
+        shell->deleteLater();
+        act(shell->readAll() == "true\ntrue\n");
+    });
+    shell->start("sh", {"-c", question, text(program_identifier).replace('.', '-')});
 }
 
 void Notices::send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise,

@@ -25,6 +25,9 @@ class Notices : public QObject {
   private:
     // Calls `act`, and tells it whether the desktop would only show an urgent notification now.
     void check_urgency(std::function<void(bool is_urgent)> act);
+    // These tell whether the user wants to see our notifications now.
+    void ask_plasma(std::function<void(bool is_welcome)> act);
+    void ask_gnome(std::function<void(bool is_welcome)> act);
     // If `can_wait` is true, a notification that the desktop refuses because it comes too soon is sent again.
     void send(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise, bool is_urgent,
               bool can_wait);

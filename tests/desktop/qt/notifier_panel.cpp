@@ -4,6 +4,7 @@
 //   activate        clicks the icon
 //   choose LABEL    chooses an entry of its menu
 //   click NUMBER    clicks a notification
+//   quiet           turns on "Do not disturb", like Plasma
 // It also prints a line for each notification that it is asked to show or to close. Called with "news" it
 // only handles notifications, like a desktop without a panel.
 #include <poll.h>
@@ -91,8 +92,10 @@ int end_news(sd_bus_message* message, void*, sd_bus_error*) {
                        number, 3);
     return sd_bus_reply_method_return(message, "");
 }
+int is_quiet = 0;
 const sd_bus_vtable news_methods[] = {
     SD_BUS_VTABLE_START(0),
+    SD_BUS_PROPERTY("Inhibited", "b", nullptr, 0, 0),
     SD_BUS_METHOD("Notify", "susssasa{sv}i", "u", take_news, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_METHOD("CloseNotification", "u", "", end_news, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_SIGNAL("ActionInvoked", "us", 0),
@@ -132,6 +135,10 @@ std::string obey(sd_bus* bus, const std::string& order) {
                                   0) < 0
                    ? "refused"
                    : "done";
+    if (order == "quiet") {
+        is_quiet = 1;
+        return "done";
+    }
     if (order == "tooltip") {
         const char *title = "", *text = "";
         sd_bus_get_property(bus, icon.c_str(), item_object, item, "ToolTip", nullptr, &reply, "(sa(iiay)ss)");
@@ -171,11 +178,12 @@ std::string obey(sd_bus* bus, const std::string& order) {
 int main(int argc, char**) {
     const bool has_panel = argc == 1;
     sd_bus* bus = nullptr;
-    auto serve = [&](const char* object, const char* name, const sd_bus_vtable* served) {
-        return sd_bus_add_object_vtable(bus, nullptr, object, name, served, nullptr) >= 0 &&
+    auto serve = [&](const char* object, const char* name, const sd_bus_vtable* served,
+                     void* state = nullptr) {
+        return sd_bus_add_object_vtable(bus, nullptr, object, name, served, state) >= 0 &&
                sd_bus_request_name(bus, name, 0) >= 0;
     };
-    if (sd_bus_open_user(&bus) < 0 || !serve(desktop_object, desktop, news_methods) ||
+    if (sd_bus_open_user(&bus) < 0 || !serve(desktop_object, desktop, news_methods, &is_quiet) ||
         (has_panel && !serve(watcher_object, watcher, methods)))
         return 1;
     if (has_panel) sd_bus_emit_signal(bus, watcher_object, watcher, "StatusNotifierHostRegistered", "");
