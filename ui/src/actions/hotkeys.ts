@@ -132,7 +132,11 @@ export const takes = (element: Element, binding: string): boolean =>
 // they type on for a moment. The keys that they press in this moment must not trigger hotkeys.
 export const stillWrites = 1000; // ms after a typed letter in which keys still count as typing
 let writtenAt = -Infinity;
-export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
+// True for as long as the rest of their text goes nowhere.
+let isCutOff = false;
+export const cutOffWriting = (isNow: boolean): void => void (isCutOff = isNow);
+export const goesOnWriting = ({ timeStamp }: Event): boolean =>
+  isCutOff || timeStamp - writtenAt < stillWrites;
 
 // Returns two names for a pressed key: one with the letter that the key types, and one with the Latin letter
 // in the same place on the keyboard. A hotkey may be stored under either name. The backend also accepts both.
