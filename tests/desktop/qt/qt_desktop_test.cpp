@@ -439,6 +439,15 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
         rlimit disk{bytes, RLIM_INFINITY};
         ::setrlimit(RLIMIT_FSIZE, &disk);
     };
+    // What the dialog that has the focus says, so the next key goes to this dialog.
+    auto message = [] {
+        QString text;
+        auto look = [&] {
+            if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeWindow())) text = box->text();
+        };
+        QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
+        return text.toStdString();
+    };
     auto save = [&](rlim_t room) {
         wait_for(desktop->run_script("giver", R"(
             Object.assign(document.createElement('a'),
@@ -451,23 +460,8 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
                             "type '{}' && xdotool key Return",
                             file.string())));
         // The dialog asks whether to replace the existing file, and the keys answer "yes".
-        EXPECT_TRUE(wait_until([] {
-            bool is_asking = false;
-            auto look = [&] { is_asking = qobject_cast<QMessageBox*>(QApplication::activeWindow()); };
-            QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
-            return is_asking;
-        }));
+        EXPECT_TRUE(wait_until([&] { return !message().empty(); }));
         EXPECT_TRUE(run("xdotool key shift+Tab key Return"));
-    };
-    auto message = [] {
-        QString text;
-        auto look = [&] {
-            for (QWidget* widget : QApplication::topLevelWidgets())
-                if (auto* box = qobject_cast<QMessageBox*>(widget); box && box->isVisible())
-                    text = box->text();
-        };
-        QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
-        return text.toStdString();
     };
 
     std::signal(SIGXFSZ, SIG_IGN);
