@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/clean_text.h"
 #include "base/moment.h"
@@ -72,8 +73,8 @@ void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::i
     auto line = lookup_translation(
         key, {{"name", name}, {"from", from}, {"to", to}, {"invoker", invoker}, {"msgSuffix", suffix}});
     log_event(tab, line, reason == Reason::kicked_from_channel ? "warn" : "info");
-    if (own)
-        emit_tab_event(tab, "connection:on-moved", {{"message", reason == Reason::by_himself ? "" : line}});
+    if (!own || std::exchange(tab.session.returns_to, 0) == to_cid) return;
+    emit_tab_event(tab, "connection:on-moved", {{"message", reason == Reason::by_himself ? "" : line}});
 }
 
 void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::int64_t to_cid,

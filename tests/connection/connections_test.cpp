@@ -484,6 +484,7 @@ TEST_F(ConnectionsTest, AfterAReconnectTheUserGetsTheirOwnNameBack) {
     auto tab = connect();
     send_command(*tab, "clientmove", {{"clid", std::to_string(tab->session.own_clid)}, {"cid", "3"}});
     runtime.run_for(1s);
+    emitted.clear();
     line = "wireless";
     auto own_name = [&] {
         return prop_text(*tab->session.clients.find(tab->session.own_clid), "client_nickname");
@@ -495,6 +496,7 @@ TEST_F(ConnectionsTest, AfterAReconnectTheUserGetsTheirOwnNameBack) {
     runtime.run_for(10s);
     EXPECT_EQ(own_name(), "Ann");
     EXPECT_EQ(tab->session.own_cid, 3) << "the user's old login had taken the last place";
+    EXPECT_TRUE(events_named("connection:on-moved").empty()) << "the user has not moved themselves";
 }
 
 TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
