@@ -88,13 +88,16 @@ test('the rest of a word is no command if the user is moved to another channel w
   expect(at(3200, false)).toEqual(['m', 'm']);
   expect(at(3300, true)).toEqual([]);
   expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);
-  expect(at(3500, false)).toEqual(['m', 'm']);
+  expect(at(3500, false), 'the next line').toEqual([]);
   at(3600, true);
   at(3700, true, 'Tab'); // with Tab the user leaves the text field on purpose
   expect(at(3800, false)).toEqual(['m', 'm']);
   at(3900, true);
   at(4000, true, '2', true); // with Ctrl+2 they go to another server
   expect(at(4100, false)).toEqual(['m', 'm']);
+  at(4200, true);
+  at(4300, true, 'Enter'); // with Enter they send a form, which disappears
+  expect(at(4400, false)).toEqual(['m', 'm']);
 });
 
 test('a key that gets a new use loses its old one, and a notice says so', async () => {

@@ -132,11 +132,7 @@ export const takes = (element: Element, binding: string): boolean =>
 // they type on for a moment. The keys that they press in this moment must not trigger hotkeys.
 export const stillWrites = 1000; // ms after a typed letter in which keys still count as typing
 let writtenAt = -Infinity;
-// True for as long as the rest of their text goes nowhere.
-let isCutOff = false;
-export const cutOffWriting = (isNow: boolean): void => void (isCutOff = isNow);
-export const goesOnWriting = ({ timeStamp }: Event): boolean =>
-  isCutOff || timeStamp - writtenAt < stillWrites;
+export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
 // Returns two names for a pressed key: one with the letter that the key types, and one with the Latin letter
 // in the same place on the keyboard. A hotkey may be stored under either name. The backend also accepts both.
@@ -155,7 +151,8 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   const isWritten = types(pressed ?? '') && isWriting;
   const isShortcut = event.ctrlKey || event.altKey || event.metaKey;
   if (isWriting && !isShortcut && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
-  else if (/^(Enter|Escape|Tab|.)$/u.test(event.key)) writtenAt = -Infinity;
+  else if (/^(Escape|Tab|.)$/u.test(event.key) || (event.key === 'Enter' && isTextField(target)))
+    writtenAt = -Infinity;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : bindingsOf(event);
 }

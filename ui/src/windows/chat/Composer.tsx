@@ -1,6 +1,5 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
-import { cutOffWriting } from '../../actions/hotkeys';
 import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
 import { loseLetters, onceLettersCount } from '../../actions/strayLetters';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
@@ -45,12 +44,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       // Others have moved the user in mid-sentence. The rest of it is not meant for the new channel.
       if (server.chat.cutOff === conversation && isWatched()) {
         loseLetters();
-        cutOff = place;
-        if (document.activeElement === field) cutOffWriting(true);
-        onceLettersCount(() => {
-          cutOff = '';
-          cutOffWriting(false);
-        });
+        if (document.activeElement === field) cutOff = place;
+        onceLettersCount(() => void (cutOff = ''));
       } else if (document.activeElement === field) interrupted = server;
       queueMicrotask(() => {
         interrupted = null;
