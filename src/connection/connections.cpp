@@ -367,10 +367,10 @@ void Connection::ask_for_own_name() {
     old_login = 0;
     if (own_name() == name_at_login)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
-    if (!is_kept_out()) return;
-    tab->session.returns_to = left_channel;
-    send_command(*tab, "clientmove",
-                 {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
+    if (is_kept_out())
+        send_command(
+            *tab, "clientmove",
+            {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
 // Whether the user's own old connection may keep them from entering their channel. After a lost connection,

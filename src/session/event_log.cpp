@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "base/clean_text.h"
 #include "base/moment.h"
@@ -73,8 +72,9 @@ void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::i
     auto line = lookup_translation(
         key, {{"name", name}, {"from", from}, {"to", to}, {"invoker", invoker}, {"msgSuffix", suffix}});
     log_event(tab, line, reason == Reason::kicked_from_channel ? "warn" : "info");
-    if (!own || std::exchange(tab.session.returns_to, 0) == to_cid) return;
-    emit_tab_event(tab, "connection:on-moved", {{"message", reason == Reason::by_himself ? "" : line}});
+    bool is_new_room = reason == Reason::by_himself && to_cid == session.new_room;
+    if (own && (is_new_room || reason != Reason::by_himself))
+        emit_tab_event(tab, "connection:on-moved", {{"message", is_new_room ? "" : line}});
 }
 
 void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::int64_t to_cid,
@@ -160,6 +160,8 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
 
     auto invoker = invoker_display_name(notification);
     auto invoker_id = prop_i64(notification, "invokerid");
+    if (name == "notifychannelcreated" && invoker_id == tab.session.own_clid)
+        tab.session.new_room = prop_i64(notification, "cid");
     bool by_others = invoker_id >= 1 && invoker_id != tab.session.own_clid && !invoker.empty();
     if (by_others && !key.ends_with("ppeared")) key += "By";
     auto channel = trim(channel_name).empty() ? "#" + std::to_string(prop_i64(notification, "cid"))

@@ -78,7 +78,7 @@ struct Session {
     std::set<std::int64_t> screen_live;
     std::int64_t own_clid = 0;  // 0 = unknown
     std::int64_t own_cid = 0;
-    std::int64_t returns_to = 0;  // after a reconnect, the program itself moves the user to this channel
+    std::int64_t new_room = 0;  // the last channel that the user has created
     std::int64_t license_class = 0;
     std::int64_t max_clients = 0;
     std::int64_t clients_online = 0;

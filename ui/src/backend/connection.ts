@@ -189,7 +189,7 @@ declare module './channels' {
     // message. The page asks them before it disconnects.
     'connection:on-disconnect-wanted': { connectionId: string };
     'connection:on-disconnect-notice': DisconnectNotice;
-    // The user is in another channel. `message` tells who has moved them; '' = they have done it themselves.
+    // `message` tells who has moved the user; '' = the server, because they have created this channel.
     'connection:on-moved': { connectionId: string; message: string };
     // Sent after a login, but not after a reconnect. `channel` is the channel that the user wanted to enter.
     // The server may have put them into another one.

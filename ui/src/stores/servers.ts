@@ -53,8 +53,8 @@ export class Server {
   // Set when the user has moved a person to another channel by the menu: the ids of the person and the
   // channel, with a space between them. The tree then scrolls to that person.
   sent = '';
-  // The message that tells who has moved the user, and why; '' = they have done it themselves. null = nobody, for
-  // example after a new login.
+  // The message that tells who has moved the user, and why; '' = the server, because they have created the channel.
+  // null = nobody.
   moved: string | null = null;
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
@@ -230,7 +230,6 @@ function followHistory(server: Server): void {
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
     if (channel) {
-      // The user has also chosen a channel that they have just created.
       chat.enterChannel(channel, server.joining === channel || server.moved === '');
       chat.keepName(channel, tree.get(channel)?.name ?? '');
       server.giveUpDrafts();

@@ -26,7 +26,7 @@ import { spoken } from './spoken';
 export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
   const search = useStore(server.chat.search);
-  const ownChannel = useStore(server.tree.self, (self) => self?.parentId) ?? server.chat.channel;
+  const ownChannel = server.chat.channel;
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
