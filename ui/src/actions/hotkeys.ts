@@ -150,6 +150,7 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   const isWriting = isTextField(target) || goesOnWriting(event);
   const isWritten = types(pressed ?? '') && isWriting;
   const isShortcut = event.ctrlKey || event.altKey || event.metaKey;
+  // Enter sends a text from its field. Without a field, the user may go on with the next line.
   if (isWriting && !isShortcut && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
   else if (/^(Escape|Tab|.)$/u.test(event.key) || (event.key === 'Enter' && isTextField(target)))
     writtenAt = -Infinity;
