@@ -160,8 +160,6 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
 
     auto invoker = invoker_display_name(notification);
     auto invoker_id = prop_i64(notification, "invokerid");
-    if (name == "notifychannelcreated" && invoker_id == tab.session.own_clid)
-        tab.session.new_room = prop_i64(notification, "cid");
     bool by_others = invoker_id >= 1 && invoker_id != tab.session.own_clid && !invoker.empty();
     if (by_others && !key.ends_with("ppeared")) key += "By";
     auto channel = trim(channel_name).empty() ? "#" + std::to_string(prop_i64(notification, "cid"))

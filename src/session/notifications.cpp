@@ -83,6 +83,8 @@ void channel_changed(Tab& tab, const Command& entry) {
     auto known = session.channels.find(cid);
     if (session.is_connected() && !known && entry.name != "notifychanneledited")
         log_channel_change(tab, entry.name, text(entry, "channel_name"), entry.params);
+    if (entry.name == "notifychannelcreated" && number(entry, "invokerid") == session.own_clid)
+        session.new_room = cid;
 
     std::pair place{number(entry, "channel_order"), channel_parent_id(entry.params)};
     bool moves = true;

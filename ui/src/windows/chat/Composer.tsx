@@ -23,7 +23,7 @@ const longestAfterSearch = 3_000;
 let interrupted: Server | null = null;
 // The message in which others have cut the user off, until letters count again. If they are moved back before that, they
 // go on writing it.
-let cutOff = '';
+let unfinished = '';
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
   const { drafts } = server.chat;
@@ -39,13 +39,13 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     server.chat.cutOff = null;
     field.setSelectionRange(text.length, text.length); // the user continues at the end of a draft
     const place = `${server.id} ${conversation}`;
-    if (interrupted === server || cutOff === place) field.focus();
+    if (interrupted === server || unfinished === place) field.focus();
     return () => {
       // Others have moved the user in mid-sentence. The rest of it is not meant for the new channel.
       if (server.chat.cutOff === conversation && isWatched()) {
         loseLetters();
-        if (document.activeElement === field) cutOff = place;
-        onceLettersCount(() => void (cutOff = ''));
+        if (document.activeElement === field) unfinished = place;
+        onceLettersCount(() => void (unfinished = ''));
       } else if (document.activeElement === field) interrupted = server;
       queueMicrotask(() => {
         interrupted = null;
