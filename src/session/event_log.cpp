@@ -72,9 +72,7 @@ void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::i
     auto line = lookup_translation(
         key, {{"name", name}, {"from", from}, {"to", to}, {"invoker", invoker}, {"msgSuffix", suffix}});
     log_event(tab, line, reason == Reason::kicked_from_channel ? "warn" : "info");
-    bool is_new_room = reason == Reason::by_himself && to_cid == session.new_room;
-    if (own && (is_new_room || reason != Reason::by_himself))
-        emit_tab_event(tab, "connection:on-moved", {{"message", is_new_room ? "" : line}});
+    if (own && reason != Reason::by_himself) emit_tab_event(tab, "connection:on-moved", {{"message", line}});
 }
 
 void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::int64_t to_cid,

@@ -48,8 +48,9 @@ enum : unsigned {
     camera_live = 1 << 10,
     screen_live = 1 << 11,
     recording = 1 << 12,
+    chose_channel = 1 << 13,
     // another client's name looks the same; shown by a mark in the name and not in "flags"
-    looks_like_another = 1 << 13,
+    looks_like_another = 1 << 14,
 };
 }  // namespace client_flag
 

@@ -27,15 +27,12 @@ test('a visit', async (t) => {
     await until('it to be put away', async () => !(await page.$('.greeting')));
   });
 
-  await t.test('a user who is in another channel now is told', async () => {
-    await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
-    await shows(page, '.notices', 'Games');
-  });
-
   await t.test('a user who is moved in mid-sentence sends nothing to the new channel by mistake', async () => {
     const field = '.chat-input-row textarea';
     const written = (text) => until(text, () => page.$eval(field, ({ value }, text) => value === text, text));
     await ipc(page, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-toggle', binding: 'm' }] });
+    await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
+    await shows(page, '.chat-tab.active', 'Games');
     await page.click(field);
     await page.keyboard.type('Dear all, ');
     const self = Number((await page.$eval('.tree-row.self', ({ id }) => id)).match(/u-(\d+)/)[1]);
