@@ -34,7 +34,7 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
     router.add("connection:set-active", [&](IpcRequest& request) -> Task<Json> {
         auto id = request.text("connectionId");
         if (!registry.find(id)) co_return fail("Verbindung nicht gefunden");
-        if (registry.active != id) registry.closed_microphone.reset();
+        if (registry.active != id) look_away(registry);
         registry.active = id;
         publish_tabs(registry);
         if (auto tab = find_current_tab(registry, request)) publish_whole_session(*tab);

@@ -33,7 +33,7 @@ TEST_F(ServerRequests, WithoutATabTheAnswersAreNeutral) {
 }
 
 TEST_F(ServerRequests, ATabComesWithWhatTheMicrophoneDoesThere) {
-    open_tab("silent")->session.input_muted = true;
+    open_tab("silent");
     open_tab("heard");
     for (auto id : {"silent", "heard"}) {
         ask("connection:set-active", {{"connectionId", id}});
