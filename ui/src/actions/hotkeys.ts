@@ -150,10 +150,11 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   const isWriting = isTextField(target) || goesOnWriting(event);
   const isWritten = types(pressed ?? '') && isWriting;
   const isShortcut = event.ctrlKey || event.altKey || event.metaKey;
-  // Enter sends a text from its field. Without a field, the user may go on with the next line.
+  // Enter sends a text from its field, or chooses what a search has found. Elsewhere, the user may go on with the next
+  // line.
+  const isEnd = event.key === 'Enter' && (isTextField(target) || target.matches('[role=option]'));
   if (isWriting && !isShortcut && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
-  else if (/^(Escape|Tab|.)$/u.test(event.key) || (event.key === 'Enter' && isTextField(target)))
-    writtenAt = -Infinity;
+  else if (/^(Escape|Tab|.)$/u.test(event.key) || isEnd) writtenAt = -Infinity;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : bindingsOf(event);
 }
