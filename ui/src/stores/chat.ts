@@ -255,6 +255,7 @@ export class Chat {
   }
 
   open(id: string, partner = ''): void {
+    if (isPrivate(id)) this.foundPersonAt = -Infinity; // the next message is meant for this person
     const state = this.state.get();
     const known = this.conversation(id);
     this.closed.delete(id);
