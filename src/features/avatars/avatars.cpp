@@ -75,6 +75,7 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
     auto picture = CO_TRY(co_await picture_to_upload(runtime, request.payload, "filePath"));
     auto limit = CO_TRY(co_await largest_avatar(tab));
     auto bytes = CO_TRY(co_await prepare_avatar(runtime, avatars.painter, std::move(picture), limit));
+    if (picture_format(bytes).empty()) co_return fail(lookup_translation("chat.noPicture"));
     if (bytes.size() > limit)
         co_return fail("failure.avatarTooLarge",
                        {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}});
