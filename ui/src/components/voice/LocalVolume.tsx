@@ -9,17 +9,18 @@ import { VolumeSlider } from './VolumeSlider';
 export function LocalVolume({ uid }: { uid: string }) {
   const audio = useStore(settings, ({ people }) => people[uid]);
   const { volume, muted } = { volume: 100, muted: false, ...audio };
+  const isMuted = muted || volume === 0;
   return (
     <div className="local-volume">
       <button
         className="icon-btn"
         role="checkbox"
-        aria-checked={muted}
+        aria-checked={isMuted}
         aria-label={t('context.muteForMe')}
         title={t('context.muteForMe')}
-        onClick={() => setLocalAudio(uid, { muted: !muted })}
+        onClick={() => setLocalAudio(uid, { muted: !isMuted, volume: volume || 100 })}
       >
-        {muted ? <EarOff size={16} /> : <Volume2 size={16} />}
+        {isMuted ? <EarOff size={16} /> : <Volume2 size={16} />}
       </button>
       <VolumeSlider
         volume={volume}
