@@ -54,7 +54,9 @@ export function Complaints({ server }: ToolProps) {
         {
           label: t('message.answer'),
           run: async () =>
-            openAbout(server, 'offlineMessageForm', [{ uid: await uidOf(fromDatabaseId), name: fromName }]),
+            openAbout(server, 'offlineMessageForm', [{ uid: await uidOf(fromDatabaseId), name: fromName }], {
+              quote: message, // the form takes the place of the complaints
+            }),
         },
         { label: t('common.close'), kind: 'primary' },
       ],
