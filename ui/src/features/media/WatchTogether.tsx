@@ -6,6 +6,7 @@ import { Switch } from '../../components/Setting';
 import { useWork } from '../../components/useWork';
 import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
+import { useService } from '../../stores/services';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -17,6 +18,7 @@ import { choose, join, leave, letGuestsControl, mayControl, playerOf, together, 
 // the user has joined.
 export function TogetherPart({ server }: { server: Server }) {
   const now = useStore(together).find((each) => each.server === server);
+  const hasVideos = useService('videos');
   if (!now) return null;
   const { leader, video, hasJoined, guestsMay } = now;
   const leads = leader ? t('together.leads', { name: leader.name }) : t('together.youLead');
@@ -31,7 +33,7 @@ export function TogetherPart({ server }: { server: Server }) {
           <span role="status" className={leader ? undefined : 'whole'} title={text}>
             {text}
           </span>
-          {!hasJoined && (
+          {!hasJoined && hasVideos && (
             <button className="kq-btn" onClick={() => run(join(server))}>
               {t('together.join')}
             </button>
