@@ -310,7 +310,8 @@ function Place({ server, whisper, isBehind }: PlaceProps) {
 function onlyFor({ tree }: Server, { clientIds, channelIds }: Audience): string {
   const nodes = [...clientIds.map((id) => `u-${id}`), ...channelIds.map((id) => `ch-${id}`)];
   const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
-  return names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody');
+  if (names.length > 0) return t('voice.onlyFor', { names: names.join(', ') });
+  return t(tree.self.get() ? 'voice.forNobody' : 'voice.status.offline'); // a lost line empties the tree
 }
 
 // Reminds the user that only chosen people hear them, and has a button to talk to everybody again.
