@@ -39,6 +39,7 @@ export default function IconViewerWindow({ params }: WindowProps) {
     );
   useOnFocus(read);
   useEffect(() => onEvent('icons:on-changed', read), []);
+  useEffect(() => onEvent('connection:on-state-changed', read), []); // the line may be lost, or back
 
   const { icons, serverUniqueId, failure } = listing ?? unread;
   const own = icons.find(({ id }) => id === chosen);
