@@ -177,7 +177,9 @@ function Details({ identity, isActive, isConnected, isLast, refresh }: DetailsPr
                 className="icon-btn"
                 title={t('profiles.copy')}
                 aria-label={t('profiles.copy')}
-                onClick={() => run(navigator.clipboard.writeText(uniqueId))}
+                onClick={() =>
+                  run(navigator.clipboard.writeText(uniqueId).then(() => showNotice(t('profiles.copied'))))
+                }
               >
                 <Copy size={15} />
               </button>
