@@ -95,7 +95,6 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         tabIndex={-1}
         className={isTarget ? 'file-browser-body drop-target' : 'file-browser-body'}
         onKeyDown={onKeyDown}
-        onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
         onDragEnter={onDragOver} // a fast drop may come before the first `dragover` event
         onDragOver={onDragOver}
         onDragLeave={({ currentTarget, relatedTarget }) =>

@@ -1,6 +1,6 @@
 import './iconViewer.css';
 import { ImageOff, Trash2, Upload } from 'lucide-react';
-import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, useEffect, useRef, useState } from 'react';
 import { GridLayout, ListBox, ListBoxItem, Size, Virtualizer } from 'react-aria-components';
 import { errorText, onEvent, request, tellWindow } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
@@ -95,7 +95,6 @@ export default function IconViewerWindow({ params }: WindowProps) {
     <WindowFrame title={t(isChoice ? 'iconViewer.selectTitle' : 'iconViewer.title')} className="icon-viewer">
       <div
         className="icon-viewer-body"
-        onPaste={(event: ClipboardEvent) => void takeFrom(event.clipboardData)}
         onDragEnter={(event: DragEvent) => event.preventDefault()}
         onDragOver={(event: DragEvent) => event.preventDefault()}
         onDrop={(event: DragEvent) => {
