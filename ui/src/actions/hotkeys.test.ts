@@ -130,7 +130,7 @@ test('a key that gets a new use loses its old one, and a notice says so', async 
   expect(told()).toEqual(['F9 no longer does: Speak while held, Whisper while held: Ana']);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9');
   expect(uses()).toEqual(['', 'f9']);
-  expect(told()).toEqual(['F9 no longer does: Sound off or on']);
+  expect(told()).toEqual(['F9 no longer does: Sound off or on (current server)']);
   changeWhispers([{ ...whisper, label: 'Ana and Ben', binding: 'f9' }], 'f9');
   expect(told()).toEqual([]);
   // the list comes without the key of the other whisper
