@@ -34,7 +34,7 @@ void open_microphone(Tab& tab) {
     mute_other_tabs(tab);
 }
 
-// After this, no server hears the user again when they leave another one.
+// After this, no server that has heard the user so far hears them again when they leave another one.
 void forget_who_heard(TabRegistry& registry) {
     registry.heard_on.clear();
     for (const auto& tab : registry.tabs) tab->session.began_open = false;
