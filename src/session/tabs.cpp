@@ -35,6 +35,7 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
+    keep_sound_on(*tab);
     std::erase(registry.tabs, tab);
     tab->scope.end();
     tab->outgoing.push(Disconnect{});
