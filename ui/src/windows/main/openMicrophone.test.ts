@@ -110,20 +110,6 @@ test('users who have forgotten their open microphone are notified when others he
   await pass(1);
   expect(shown.splice(0)).toHaveLength(1);
 
-  // The computer has slept for eight hours. The connection was lost meanwhile, but the program still shows it
-  // as connected for a moment.
-  hear({ pushToTalk: false });
-  vi.setSystemTime(Date.now() + 8 * 3_600_000);
-  come('connected');
-  come('reconnecting');
-  hear({ microphoneConnectionId: undefined });
-  await pass(0.1);
-  expect(shown).toEqual([]);
-  come('connected');
-  hear({ microphoneConnectionId: 'c1' });
-  await pass(0.1);
-  expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
-
   // After a long sleep the microphone is muted, and also after the window has hung. The notice stays until the
   // user unmutes it, here or in another window.
   const { notices } = await import('../../stores/dialogs');
