@@ -108,8 +108,8 @@ export interface WhisperHold {
   names?: Record<string, string>; // the names that the people had when the user chose them, by unique id
   targetChannelIds: number[];
   toChosen?: boolean; // the whisper also reaches the people whom a plugin has chosen last
-  // The unique id of the server that has the channels in `targetChannelIds`. Whisper keys that were stored by
-  // an older version have no such id. They work on the server for which the microphone is on.
+  // The unique id of the server that has the channels in `targetChannelIds`. It is missing if the user was on no
+  // server when they saved the key.
   server?: string;
 }
 
