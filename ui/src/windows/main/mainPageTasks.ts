@@ -19,7 +19,6 @@ import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
-import { startLetters } from '../../components/messageField';
 import { features } from '../../features';
 import { channelsByPath } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
@@ -38,7 +37,6 @@ export function startMainPageTasks(): void {
   announceVisitors();
   tellOpenMicrophone();
   watchOwnPlaces();
-  startLetters();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);
