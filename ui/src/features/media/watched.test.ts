@@ -166,3 +166,12 @@ test('a track that the user does not watch is refused', async () => {
   network.take(server, '8', { kind: 'video' });
   expect(left).toEqual(['8']);
 });
+
+test('a stream that cannot be watched leaves no connection open', async () => {
+  await list(screen(7));
+  left.splice(0);
+  network.isCut = true;
+  await expect(watch(server, screen(7))).rejects.toThrow();
+  network.isCut = false;
+  expect(left).toEqual(['7']);
+});

@@ -71,7 +71,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
     // requested the stream again.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
-    if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
+    const tell = () => request('media:leave-broadcast', { ...onServer(server), broadcastId, type });
+    quietly(session.leave(String(broadcastId), hasJoined ? tell : undefined));
     throw error;
   }
 }
