@@ -66,6 +66,18 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
     EXPECT_TRUE(desktop.has_quit);
 }
 
+TEST_F(LifetimeTest, TheQuestionTellsWhetherAServerIsConnected) {
+    start();
+    add_live_tab();
+    for (auto state : {TabState::reconnecting, TabState::connected}) {
+        registry.tabs[0]->session.state = state;
+        tell(Kind::close_requested);
+        EXPECT_EQ(emitted.back().channel, "app:on-quit-confirm");
+        EXPECT_EQ(emitted.back().args[0]["connected"], state == TabState::connected);
+        ask("app:confirm-quit", {{"quit", false}});
+    }
+}
+
 TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     start();
     add_live_tab();
