@@ -293,8 +293,10 @@ TEST_F(ServerTest, EchoRepeatsASentence) {
     ann->on_voice = [&](const VoicePacket& voice) { course += voice.payload.empty() ? "." : voice.payload; };
     runtime.spawn(ann->speak({"a", "b", "c"}));
     ann->send("sendtextmessage targetmode=1 target=" + std::to_string(echo->id) + " msg=hello");
-    runtime.run_for(1s);
-    EXPECT_EQ(course, "abc.");
+    runtime.run_for(900ms);
+    runtime.spawn(ann->speak({"d", "e", "f"}));  // the next sentence, after a breath
+    runtime.run_for(2s);
+    EXPECT_EQ(course, "abcdef.");
     EXPECT_THAT(heard(*ann, "notifytextmessage", "msg"), ElementsAre("hello", "hello"));
 }
 
