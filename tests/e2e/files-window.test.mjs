@@ -58,6 +58,42 @@ test('files and pictures', async (t) => {
     await mira.waitForSelector('.attachments', { hidden: true });
   });
 
+  await t.test('a sentence is sent while a picture is on its way, but the text of another picture waits', async () => {
+    await mira.evaluate(() => {
+      const read = Blob.prototype.arrayBuffer;
+      const start = new Promise((resolve) => (window.goOn = resolve));
+      Blob.prototype.arrayBuffer = function () {
+        return start.then(() => read.call(this));
+      };
+    });
+    const attach = (count) =>
+      mira.evaluate(async (wanted) => {
+        const picture = Uint8Array.from(atob('R0lGODlhAQABAAAAACw='), (letter) => letter.charCodeAt(0));
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File([picture], 'a.gif', { type: 'image/gif' }));
+        const field = document.querySelector('.chat-input-row textarea');
+        field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+        field.focus();
+        while (document.querySelectorAll('.attachments li').length < wanted)
+          await new Promise((done) => setTimeout(done));
+      }, count);
+    await attach(1);
+    await mira.keyboard.press('Enter');
+    await mira.waitForSelector('.attachments .busy');
+    await mira.keyboard.type('two rooms');
+    await mira.keyboard.press('Enter');
+    await shows(ana, '.chat-lines', 'two rooms');
+    await attach(2);
+    await mira.keyboard.type('the kitchen');
+    await mira.keyboard.press('Enter');
+    assert.equal(await mira.$eval('.chat-input-row textarea', ({ value }) => value), 'the kitchen');
+    await mira.evaluate(() => window.goOn());
+    await mira.waitForSelector('.attachments .busy', { hidden: true });
+    await mira.keyboard.press('Enter');
+    await shows(ana, '.chat-lines', 'the kitchen');
+    assert.equal((await ana.$$('.chat-picture')).length, 3);
+  });
+
   await t.test('a file is chosen, renamed, replaced only after a question, and fetched', async () => {
     await ipc(mira, 'app:open-channel-files-window', { channelId: 'ch-1', channelName: 'Lobby' });
     const files = await miras.page('channel-files');

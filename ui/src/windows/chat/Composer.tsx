@@ -84,7 +84,11 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const hasPictures = attached.files.length > 0;
   const surplus = text.length > longest / 4 ? new TextEncoder().encode(text).length - longest : 0;
 
-  const canSend = connected && surplus <= 0 && !attached.isBusy && (hasPictures || text.trim().length > 0);
+  // While pictures are on their way, the user can send text. If they have added another picture, the text belongs to
+  // it, and they can send both when the others have arrived.
+  const isBusy = attached.sending.length > 0;
+  const hasNewPictures = attached.files.some((file) => !attached.sending.includes(file));
+  const canSend = connected && surplus <= 0 && (hasNewPictures ? !isBusy : text.trim().length > 0);
 
   // Clears the field at once, so that the user can write the next message.
   function send(): void {
@@ -94,7 +98,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     endDoubts();
     write('');
     box.current?.focus();
-    if (hasPictures) void sendAttachments(server, conversation, text);
+    if (hasNewPictures) void sendAttachments(server, conversation, text);
     else void sendMessage(server, conversation, text);
   }
 

@@ -129,18 +129,18 @@ type Attached = ReturnType<typeof useAttachments>;
 
 // The pictures that will be sent, above the message field.
 export function AttachmentPreviews({ attached }: { attached: Attached }) {
-  const { files, isBusy, failure, remove } = attached;
+  const { files, sending, failure, remove } = attached;
   return (
     <>
       <Failure text={failure} />
       {files.length > 0 && (
         <ul className="attachments" aria-label={t('picture.attached')}>
           {files.map((file, i) => (
-            <li key={i} className={isBusy ? 'busy' : ''}>
+            <li key={i} className={sending.includes(file) ? 'busy' : ''}>
               <Preview file={file} />
               <button
                 className="icon-btn"
-                disabled={isBusy}
+                disabled={sending.includes(file)}
                 aria-label={t('picture.remove')}
                 title={t('picture.remove')}
                 onClick={() => remove(file)}

@@ -25,7 +25,7 @@ test('a text is sent after its picture, and returns to the message field if the 
   backend.answers['chat:upload-image'] = () => Promise.reject(new Error('full'));
   await sendAttachments(server, 'ch-1', 'My new flat');
   expect(said()).toEqual([]);
-  expect(attachments.get()).toMatchObject({ isBusy: false, failure: 'full', unsaid: 'My new flat' });
+  expect(attachments.get()).toMatchObject({ sending: [], failure: 'full', unsaid: 'My new flat' });
 
   backend.answers['chat:upload-image'] = () => ({ cid: 1, path: '/chat-images', name: 'a.png', size: 1 });
   await sendAttachments(server, 'ch-1', 'My new flat');

@@ -10,7 +10,7 @@ import { pictureTag } from './pictureMarks';
 
 export interface Attachments {
   files: File[];
-  isBusy: boolean;
+  sending: File[]; // those of `files` that are on their way
   failure: string;
   unsaid: string; // text of the message, if it was not sent because a picture has failed
 }
@@ -24,7 +24,7 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
   kept.set(server, mine);
   const found = mine.get(conversation);
   if (found) return found;
-  const attachments = new Store<Attachments>({ files: [], isBusy: false, failure: '', unsaid: '' });
+  const attachments = new Store<Attachments>({ files: [], sending: [], failure: '', unsaid: '' });
   mine.set(conversation, attachments);
   attachments.subscribe(() => {
     server.chat.pictures.set(conversation, attachments.get().files.length);
@@ -47,8 +47,8 @@ export async function sendAttachments(server: Server, conversation: string, text
   const channel = { connectionId: server.id, channelId: conversation };
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
-  attachments.change({ isBusy: true, failure });
   const { files } = attachments.get(); // pictures that the user adds from now on are not sent this time
+  attachments.change({ sending: files, failure });
   try {
     for (const [i, file] of files.entries()) {
       if (i * requestsForOne >= mostAtOnce) await pause();
@@ -66,7 +66,7 @@ export async function sendAttachments(server: Server, conversation: string, text
     failure = errorText(error);
   }
   const haveGone = !files.some((file) => attachments.get().files.includes(file));
-  attachments.change({ isBusy: false, failure, unsaid: haveGone ? '' : text });
+  attachments.change({ sending: [], failure, unsaid: haveGone ? '' : text });
   if (failure) tellUnsent(server, conversation, failure);
   if (haveGone && text.trim()) void sendMessage(server, conversation, text);
 }
