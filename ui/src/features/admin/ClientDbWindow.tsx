@@ -74,13 +74,13 @@ function ClientDb({ server }: { server: Server }) {
       },
       {
         title: t('client.lastSeen'),
-        width: '115px',
+        width: '120px',
         text: (row) => momentText(row.lastConnected),
         order: (row) => row.lastConnected,
       },
       {
         title: t('client.firstSeen'),
-        width: '115px',
+        width: '120px',
         text: (row) => momentText(row.created),
         order: (row) => row.created,
         isExtra: true,
