@@ -14,6 +14,7 @@ export function cleanAddress(entered: string): string {
   return address
     .replace(/(?![\u200c\u200d])\p{Cf}/gu, '')
     .replace(/\s*:\s*/g, ':')
+    .replace(/^https?:\/\/([^/?#]+).*/i, '$1') // a web page's address, copied from the browser
     .replace(/^[\s\p{Cf}]+|[\s\p{Cf}./]+$/gu, '');
 }
 
