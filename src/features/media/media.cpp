@@ -79,8 +79,7 @@ Task<Json> start(Media&, IpcRequest& request, MaybeTab tab) {
 Task<Json> configure(Media&, IpcRequest& request, MaybeTab tab) {
     auto video = video_named(request.text("mode"));
     if (!video) co_return fail("Ungültiger Modus");
-    auto wanted = lenient_integer_at(request.payload, "bitrate").value_or(0);
-    co_return co_await configure_video(tab, *video, wanted);
+    co_return co_await configure_video(tab, *video, request.payload);
 }
 
 Task<Json> describe(Media&, IpcRequest& request, MaybeTab tab) {

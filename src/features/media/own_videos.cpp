@@ -173,7 +173,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     co_return Json{{"ok", true}, {"ssrc", wish.ssrc}, {"bitrate", *bitrate}};
 }
 
-Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted) {
+Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, Json payload) {
+    auto wanted = lenient_integer_at(payload, "bitrate").value_or(0);
     bool is_connected = tab && tab->session.is_connected();
     auto bitrate =
         choose_bitrate(wanted, is_connected ? tab->of_login<MediaState>().max_kbps() : std::nullopt);
@@ -184,6 +185,12 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
         return answer;
     };
     if (!is_connected) co_return refuse("not-connected");
+    // The broadcast may show another screen or window from now on.
+    if (auto& running = tab->of_login<MediaState>().of(video).running; running && payload.contains("name")) {
+        running->name = text_at(payload, "name");
+        running->is_desktop = flag_at(payload, "isDesktop");
+        tab->registry.changes.tell();
+    }
     Parameters params{{"bt", std::to_string(video_number(video))},
                       {"broadcast_bitrate_max", std::to_string(bitrate)}};
     auto done = co_await send_request(tab, "broadcastvideoconfigure", std::move(params));

@@ -9,8 +9,9 @@ namespace kq {
 // the channel. If the page sends a "ssrc" of 0, the video has ended. Answers "ok", "ssrc" and the "bitrate"
 // in bits per second.
 Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload);
-// Changes the highest bitrate of a running video. `tab` may be null.
-Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);
+// Changes the highest bitrate of a running video, and also its name and "isDesktop" if the payload has them.
+// `tab` may be null.
+Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, Json payload);
 
 // Call this after the user has changed the channel. Their screen and camera stay on, and this announces both
 // in the new channel.

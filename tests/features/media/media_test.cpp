@@ -262,6 +262,16 @@ TEST_F(MediaTest, AShareThatIsStartingFollowsTheUserIntoAnotherChannel) {
               2);
 }
 
+TEST_F(MediaTest, ABroadcastCanGoOnWithAnotherWindow) {
+    ask("start-screen-share", {{"ssrc", 5}, {"name", "Letters"}});
+    ask("configure-broadcast", {{"mode", "screen"}, {"name", "Screen"}, {"isDesktop", true}});
+    ask("configure-broadcast", {{"mode", "screen"}, {"bitrate", 2'000'000}});
+    auto& shown = tab->of_login<MediaState>().of(Video::screen).running;
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->name, "Screen") << "as the tray icon's menu names it";
+    EXPECT_TRUE(shown->is_desktop) << "otherwise others would see the user's pokes";
+}
+
 TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
     auto second = program.open_tab("2");
     for (auto connection : {"1", "2"}) ask("start-screen-share", {{"ssrc", 5}, {"connectionId", connection}});

@@ -109,3 +109,12 @@ test('a frozen picture stands still and then goes on with the newest one, even i
     expect(seen()).toBe(newest);
   }
 });
+
+test('if no picture arrives, the viewers do not go on seeing what was shared before', async () => {
+  const { come } = await begin();
+  shown.mockClear();
+  vi.advanceTimersByTime(1000);
+  expect(shown).toHaveBeenCalledOnce(); // black
+  come(0);
+  expect(shown).toHaveBeenCalledOnce();
+});

@@ -28,6 +28,7 @@ const soon = 100; // ms between the quick repeats of the last picture
 const pauses = [1000, 1000, 1000, 1000];
 const lastPause = 2500;
 
+const longestStart = 1000; // ms to wait for the first picture
 const previewPause = 1000; // ms between two pictures of the preview
 const previewSide = 128; // pixels of the longer side
 
@@ -45,7 +46,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   socket.binaryType = 'arraybuffer';
 
   let last: Picture | null = null;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  // If no picture arrives, for example because the window is minimised, the viewers see black. Otherwise they
+  // would go on seeing what the user has shared before.
+  let timer = setTimeout(() => show((last = black())), longestStart);
   let owed = 0; // how many times the last picture still has to be repeated quickly
   let repeats = 0;
   let hasSound = false; // whether any sound has arrived
@@ -162,6 +165,12 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     close();
   };
 };
+
+function black(): Picture {
+  const [codedWidth, codedHeight] = [1280, 720];
+  const content = new Uint8Array((codedWidth * codedHeight * 3) / 2).fill(128, codedWidth * codedHeight);
+  return { content, codedWidth, codedHeight, timestamp: 0, at: performance.now() };
+}
 
 function frameOf({ content, codedWidth, codedHeight, at, timestamp: taken }: Picture): VideoFrame {
   const timestamp = taken + Math.round(1000 * (performance.now() - at));

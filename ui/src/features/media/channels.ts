@@ -88,7 +88,7 @@ declare module '../../backend/channels' {
     'media:start-screen-share': [OnServer<Announcement>, Announced];
     'media:start-camera': [OnServer<Announcement>, Announced];
     'media:configure-broadcast': [
-      OnServer<{ mode: Video; bitrate: number }>,
+      OnServer<{ mode: Video; bitrate: number } & Pick<Announcement, 'name' | 'isDesktop'>>,
       { ok: boolean; bitrate: number }, // `bitrate` is what the server allows
     ];
     'media:stop-stream': [OnServer<{ mode: Video }>, null];

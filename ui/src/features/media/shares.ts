@@ -7,7 +7,7 @@ import { voice } from '../../stores/voice';
 import { say, t, type TextKey } from '../../texts';
 import { type Size, startCapture } from './capture';
 import type { Source, Video } from './channels';
-import type { Quality, Track } from './session';
+import type { Quality, Session, Track } from './session';
 import { hasSession, sessionOf } from './sessions';
 
 // What is shared: a screen or window, or a camera with its `deviceId`.
@@ -38,6 +38,10 @@ const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], cam
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
+const isDesktop = ({ origin }: Share) => 'screen' in origin && origin.screen.kind === 'screen';
+
+// The WebRTC session in which the server has accepted a share, by the share's video stream.
+const accepted = new WeakMap<MediaStream, Session>();
 
 export const shownOn = (server: Server): Video[] =>
   shares.get().flatMap((share) => (share.server === server ? [share.video] : []));
@@ -166,26 +170,38 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
 
 async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
-  if (before) stop(before);
+  // If the server already receives such a share, it gets the new picture in its place, and the viewers go on watching.
+  // A share with sound starts anew: after the pause, the viewers would hear it late and distorted.
+  const isNext = !!before && !share.sound && accepted.get(before.picture) === sessionOf(share.server);
+  if (isNext) {
+    before.end();
+    if (before.sound) sessionOf(share.server).hide(['screen-sound']);
+  } else if (before) stop(before);
   removeOffers(({ video }) => video === share.video);
   // The share is listed from the first moment, so that the user can stop it while it is still starting.
-  shares.set([...shares.get(), share]);
+  shares.set([...shares.get().filter((each) => each !== before), share]);
   const cancel = () => void (isOut(share) && stop(share));
   cancelled?.addEventListener('abort', cancel);
   try {
-    await send(share);
+    await send(share, isNext);
   } finally {
     cancelled?.removeEventListener('abort', cancel);
   }
 }
 
-async function send(share: Share): Promise<void> {
-  const { server, video, origin, picture, sound, quality } = share;
+// `isNext`: the server already receives a share, whose place this one takes.
+async function send(share: Share, isNext = false): Promise<void> {
+  const { server, video, picture, sound, quality } = share;
   const session = sessionOf(server);
   // False if this function must not continue. Either the user has stopped sharing, or a new WebRTC session
   // has replaced the one that this function uses. The share is then started in the new session.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
+    if (isNext) {
+      if ((await replace(share)) || !isWanted()) return;
+      // Otherwise the viewers might go on seeing the last picture of the share before.
+      quietly(request('media:stop-stream', { ...onServer(server), mode: video }));
+    }
     // begins with the full quality, which is reduced when the server reports that nobody is watching
     quietly(rest(share, false));
     const [track] = picture.getVideoTracks();
@@ -196,13 +212,14 @@ async function send(share: Share): Promise<void> {
       {
         ...onServer(server),
         name: share.name,
-        isDesktop: 'screen' in origin && origin.screen.kind === 'screen',
+        isDesktop: isDesktop(share),
         ssrc: numbers[video] ?? 0,
         ...(sound && { audioSsrc: numbers['screen-sound'] }),
         maxBitrate: quality.bitrate,
       },
     );
     if (bitrate === 0) throw new Error(t('media.forbidden'));
+    accepted.set(picture, session);
     await session.setQuality(video, { ...quality, bitrate });
   } catch (error) {
     if (!isWanted()) return;
@@ -211,12 +228,34 @@ async function send(share: Share): Promise<void> {
   }
 }
 
-async function changeBitrate({ server, video, quality }: Share, wanted: number): Promise<void> {
-  if (wanted === quality.bitrate) return;
-  quality.bitrate = wanted;
-  const order = { ...onServer(server), mode: video, bitrate: wanted };
-  const { ok, bitrate } = await request('media:configure-broadcast', order);
+// Sends the share in place of the one before it. Returns false if the server no longer knows that one.
+async function replace(share: Share): Promise<boolean> {
+  const { server, video, picture } = share;
+  const session = sessionOf(server);
+  await session.replaceTrack(video, picture.getVideoTracks()[0]!);
+  quietly(rest(share, session.isResting(video)));
+  const isKnown = await configure(share);
+  if (isKnown) accepted.set(picture, session);
+  return isKnown;
+}
+
+async function changeBitrate(share: Share, wanted: number): Promise<void> {
+  if (wanted === share.quality.bitrate) return;
+  share.quality.bitrate = wanted;
+  await configure(share);
+}
+
+async function configure(share: Share): Promise<boolean> {
+  const { server, video, name, quality } = share;
+  const { ok, bitrate } = await request('media:configure-broadcast', {
+    ...onServer(server),
+    mode: video,
+    name,
+    isDesktop: isDesktop(share),
+    bitrate: quality.bitrate,
+  });
   if (ok) await sessionOf(server).setQuality(video, { ...quality, bitrate });
+  return ok;
 }
 
 // While nobody watches a share, only a small picture a second is sent.
