@@ -207,6 +207,25 @@ test('every key can be chosen, also one for accents and one that types no Englis
   await until('silence', async () => (await ipc(page, 'voice:get-state')).deafened);
 });
 
+test('a held "^" to talk writes nothing into the message beside which the user has clicked', async (t) => {
+  const server = await startServer(t);
+  const page = await (await startProgram(t)).page('main');
+  await page.waitForSelector('.voice-dock');
+  await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '^' });
+  await ipc(page, 'voice:set-voice-activation', { enabled: false, pushToTalk: true });
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  execFileSync('setxkbmap', ['de']);
+  t.after(() => execFileSync('setxkbmap', ['us']));
+  const field = await page.waitForSelector('.chat-input-row textarea:enabled');
+  await field.click();
+  await page.click('.tree-row.channel');
+  key('down', '49');
+  await sleep(1000); // the key repeats, and two accents are a "^"
+  key('up', '49');
+  await sleep(200);
+  assert.equal(await field.evaluate(({ value }) => value), '');
+});
+
 test('if the keyboard cannot be watched, the focused window passes on its keys until it loses the focus', async (t) => {
   // Simulates Wayland by the environment variable. The window itself runs on X11.
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
