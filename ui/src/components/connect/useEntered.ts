@@ -25,7 +25,10 @@ export function useEntered(tab?: Server | null) {
   // replace the input.
   const kept = useRef(left?.place === place ? tab : null);
 
-  useEffect(() => void (left = { place, values }), [place, values]);
+  // Before the login data have come, there is no input yet.
+  useEffect(() => {
+    if (!tab || filledFrom === tab) left = { place, values };
+  }, [place, values, filledFrom]);
   useEffect(() => {
     forms++;
     return () => {
