@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { ipc, shell, startProgram, until } from './program.mjs';
 import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startSite } from './site.mjs';
@@ -44,17 +44,17 @@ test('after minimising and restoring the window, typing goes on in the same fiel
 
 test('a poke does not come up on a screen that others see', async (t) => {
   const server = await startServer(t, '--video');
-  const main = await (await startProgram(t, english)).page('main');
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await main.waitForSelector('.tree-row.self');
-  const broadcasts = await hear(main, 'media:on-broadcasts');
   await press(main, 'Show your screen or camera');
   await main.locator('.pick-source li button').click();
   await shows(main, '.sharing', 'Viewers: 0');
   const isUp = () => execFileSync('wmctrl', ['-l'], { encoding: 'utf8' }).includes('You were poked');
   const isShown = async () => (await main.$eval('.sharing', ({ innerText }) => innerText)).includes('Entire screen');
   await until('the whole screen', isShown);
-  await until('the others who may see it', async () => (await broadcasts()).length > 0);
+  await until('the others who may see it', () => program.output.includes('✓ broadcastvideo screen'));
   await ipc(main, 'app:open-poke-received-window', { invokerName: 'Ana', message: 'The secret' });
   await shows(main, '.notices', 'Ana poked you');
   assert.equal(isUp(), false);
