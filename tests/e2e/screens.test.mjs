@@ -1,6 +1,6 @@
 // One user shares a screen and another one watches it, in two real programs.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hear, ipc, startProgram, until } from './program.mjs';
@@ -246,6 +246,7 @@ test('a screen is shown, watched and stopped', async (t) => {
   await t.test('full screen stays when a window is shown instead', async () => {
     const window = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
     t.after(() => window.kill());
+    await until('the window', () => spawnSync('wmctrl', ['-l'], { encoding: 'utf8' }).stdout.includes('Letters'));
     await ana.bringToFront();
     await ana.focus('.stage-large [aria-label="Full screen"]');
     await ana.keyboard.press('Enter');
@@ -253,7 +254,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await until('full screen', fills);
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button[title="Letters"]').click();
-    await until('the window', async () => (await watching(ana))?.width < 700);
+    await until('its picture', async () => (await watching(ana))?.width < 700);
     assert.ok(await fills());
     await ana.evaluate(() => document.exitFullscreen());
   });
