@@ -69,6 +69,7 @@ test('from the first start to goodbye', async (t) => {
       await page.waitForSelector('.chat-input-row textarea:not(:focus)');
       await page.keyboard.press('Enter');
       await until('the message', () => hers.evaluate((text) => window.heard.includes(text), place));
+      await shows(page, '.chat-lines', place); // a new message of one's own scrolls to the end
     }
     // The other keys that write go on, too.
     await write(page, 'Message to Lobby', 'I amm');
