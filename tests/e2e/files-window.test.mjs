@@ -58,7 +58,7 @@ test('files and pictures', async (t) => {
     await mira.waitForSelector('.attachments', { hidden: true });
   });
 
-  await t.test('a sentence is sent while a picture is on its way, but the text of another picture waits', async () => {
+  await t.test('while a picture is on its way, a sentence is sent at once, and another picture after the first', async () => {
     await mira.evaluate(() => {
       const read = Blob.prototype.arrayBuffer;
       const start = new Promise((resolve) => (window.goOn = resolve));
@@ -78,6 +78,7 @@ test('files and pictures', async (t) => {
           await new Promise((done) => setTimeout(done));
       }, count);
     await attach(1);
+    await mira.keyboard.type('the hall');
     await mira.keyboard.press('Enter');
     await mira.waitForSelector('.attachments .busy');
     await mira.keyboard.type('two rooms');
@@ -85,13 +86,11 @@ test('files and pictures', async (t) => {
     await shows(ana, '.chat-lines', 'two rooms');
     await attach(2);
     await mira.keyboard.type('the kitchen');
-    await mira.keyboard.press('Enter');
-    assert.equal(await mira.$eval('.chat-input-row textarea', ({ value }) => value), 'the kitchen');
+    for (let i = 0; i < 2; i++) await mira.keyboard.press('Enter');
     await mira.evaluate(() => window.goOn());
-    await mira.waitForSelector('.attachments .busy', { hidden: true });
-    await mira.keyboard.press('Enter');
     await shows(ana, '.chat-lines', 'the kitchen');
     assert.equal((await ana.$$('.chat-picture')).length, 3);
+    assert.match(await ana.$eval('.chat-lines', (lines) => lines.innerText), /two rooms.*the hall.*the kitchen/s);
   });
 
   await t.test('a file is chosen, renamed, replaced only after a question, and fetched', async () => {

@@ -85,10 +85,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const surplus = text.length > longest / 4 ? new TextEncoder().encode(text).length - longest : 0;
 
   // While pictures are on their way, the user can send text. If they have added another picture, the text belongs to
-  // it, and they can send both when the others have arrived.
-  const isBusy = attached.sending.length > 0;
+  // it, and both are sent after the others.
   const hasNewPictures = attached.files.some((file) => !attached.sending.includes(file));
-  const canSend = connected && surplus <= 0 && (hasNewPictures ? !isBusy : text.trim().length > 0);
+  const canSend = connected && surplus <= 0 && (hasNewPictures || text.trim().length > 0);
 
   // Clears the field at once, so that the user can write the next message.
   function send(): void {

@@ -32,6 +32,26 @@ test('a text is sent after its picture, and returns to the message field if the 
   expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
   expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
 
+  // The user sends a second picture while the first is on its way. If the first fails, the second does not overtake
+  // it.
+  const files = ['hall.png', 'kitchen.png'].map((name) => new File(['x'], name));
+  const stored = backend.answers['chat:upload-image'];
+  const sendBoth = async (answer: typeof stored) => {
+    backend.calls.length = 0;
+    backend.answers['chat:upload-image'] = answer;
+    attachments.change({ files: files.slice(0, 1) });
+    const sent = sendAttachments(server, 'ch-1', 'The hall');
+    attachments.change({ files });
+    await sendAttachments(server, 'ch-1', 'The kitchen');
+    await sent;
+  };
+  await sendBoth(() => Promise.reject(new Error('full')));
+  expect(said()).toEqual([]);
+  expect(attachments.get()).toEqual({ files, sending: [], failure: 'full', unsaid: 'The hall\nThe kitchen' });
+  await sendBoth(stored);
+  const picture = { text: '[img]1/chat-images/a.png[/img]' };
+  expect(said()).toMatchObject([picture, { text: 'The hall' }, picture, { text: 'The kitchen' }]);
+
   // Many pictures are no flood of requests.
   attachments.change({ files: Array.from({ length: 12 }, () => new File(['x'], 'party.png')) });
   const begin = performance.now();

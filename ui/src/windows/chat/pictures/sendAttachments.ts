@@ -10,9 +10,9 @@ import { pictureTag } from './pictureMarks';
 
 export interface Attachments {
   files: File[];
-  sending: File[]; // those of `files` that are on their way
+  sending: (File | string)[]; // those of `files` that are on their way, and the texts that follow them
   failure: string;
-  unsaid: string; // text of the message, if it was not sent because a picture has failed
+  unsaid: string; // the texts that were not sent because a picture has failed
 }
 
 const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
@@ -39,34 +39,47 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
 
 const requestsForOne = 3; // for the folder, the file and the message
 
-// Sends each picture in its own message, and then the text. If a picture cannot be sent, the unsent pictures
-// and the text are kept, so that the user can try again.
+// Sends each new picture in its own message, and then the text. They follow the pictures that are still on their way.
+// If a picture cannot be sent, it is kept, with all later pictures and texts, so that the user can try again.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
   const isAwaited = trackWaiting();
   const attachments = attachmentsOf(server, conversation);
   const channel = { connectionId: server.id, channelId: conversation };
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
-  const { files } = attachments.get(); // pictures that the user adds from now on are not sent this time
-  attachments.change({ sending: files, failure });
+  const { files, sending } = attachments.get();
+  const added = files.filter((file) => !sending.includes(file));
+  attachments.change({ sending: [...sending, ...added, ...(text.trim() ? [text] : [])], failure });
+  if (sending.length > 0) return; // the call that sends the earlier pictures also sends these
   try {
-    for (const [i, file] of files.entries()) {
-      if (i * requestsForOne >= mostAtOnce) await pause();
-      const data = new Uint8Array(await file.arrayBuffer());
-      const stored = await withPassword(
-        { ...channel, name },
-        async (password) => request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
-        isAwaited,
-      );
-      if (!stored) break;
-      attachments.change({ files: attachments.get().files.filter((each) => each !== file) });
-      void sendMessage(server, conversation, pictureTag(stored));
+    for (let i = 0; ; i++) {
+      const [next] = attachments.get().sending;
+      if (!next) break;
+      let message: string;
+      if (typeof next === 'string') message = next;
+      else {
+        if (i * requestsForOne >= mostAtOnce) await pause();
+        const data = new Uint8Array(await next.arrayBuffer());
+        const stored = await withPassword(
+          { ...channel, name },
+          async (password) =>
+            request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
+          isAwaited,
+        );
+        if (!stored) break;
+        message = pictureTag(stored);
+      }
+      const now = attachments.get();
+      attachments.change({ files: now.files.filter((each) => each !== next), sending: now.sending.slice(1) });
+      void sendMessage(server, conversation, message);
     }
   } catch (error) {
     failure = errorText(error);
   }
-  const haveGone = !files.some((file) => attachments.get().files.includes(file));
-  attachments.change({ sending: [], failure, unsaid: haveGone ? '' : text });
+  const left = attachments.get();
+  const unsaid = left.sending.filter((each) => typeof each === 'string').join('\n');
+  const haveGone = !left.files.some((file) => left.sending.includes(file));
+  attachments.change({ sending: [], failure, unsaid: haveGone ? '' : unsaid });
   if (failure) tellUnsent(server, conversation, failure);
-  if (haveGone && text.trim()) void sendMessage(server, conversation, text);
+  if (haveGone && unsaid) void sendMessage(server, conversation, unsaid);
 }
