@@ -6,59 +6,59 @@
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusMessage>
+#include <QDBusVirtualObject>
 
-#include "platform/own_service.h"
+#include "platform/own_bus.h"
 
 namespace kq {
 namespace {
 
-// Replaces GNOME's session manager. It never answers.
-class BusySessionManager : public OwnService {
+// Replaces GNOME's idle monitor and its session manager, which never answers.
+class Gnome : public QDBusVirtualObject {
   public:
-    BusySessionManager()
-        : OwnService("org.gnome.SessionManager", "/org/gnome/SessionManager", "org.gnome.SessionManager",
-                     methods, this) {}
-    std::string asker() {
-        std::lock_guard guard(lock);
-        return last_asker;
-    }
+    qulonglong idle_time = 0;
+    QString asker;    // who has asked the computer to stay awake
+    QString watcher;  // who wants to know when the user returns
 
   private:
-    static int inhibit(sd_bus_message* request, void* data, sd_bus_error*) {
-        auto& self = *static_cast<BusySessionManager*>(data);
-        std::lock_guard guard(self.lock);
-        self.last_asker = sd_bus_message_get_sender(request);
-        return 1;
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& request, const QDBusConnection& connection) override {
+        if (request.member() == "GetIdletime") connection.send(request.createReply(idle_time));
+        if (request.member() == "AddUserActiveWatch") watcher = request.service();
+        if (request.member() == "Inhibit") {
+            asker = request.service();
+            idle_time = 0;  // like GNOME
+        }
+        return true;
     }
-    static constexpr sd_bus_vtable methods[] = {
-        SD_BUS_VTABLE_START(0), SD_BUS_METHOD("Inhibit", "susu", "u", inhibit, SD_BUS_VTABLE_UNPRIVILEGED),
-        SD_BUS_VTABLE_END};
-
-    std::mutex lock;
-    std::string last_asker;
 };
 
-TEST(Awake, GnomeIsAskedOnlyWhileTheScreenIsDarkEvenIfItDoesNotAnswer) {
-    BusySessionManager gnome;
+TEST(Awake, GnomeIsAskedOnlyWhileNobodyTouchesTheComputerEvenIfItDoesNotAnswer) {
+    OwnBus bus;
     ::setenv("XDG_CURRENT_DESKTOP", "GNOME", true);
     int count = 0;
     QCoreApplication application(count, nullptr);
+    Gnome gnome;
     auto desktop = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "desktop");
-    auto is_asked = [&] { return !gnome.asker().empty(); };
-    auto make_dark = [&](bool is_dark) {
-        desktop.send(
-            QDBusMessage::createSignal("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver", "ActiveChanged")
-            << is_dark);
-    };
+    desktop.registerVirtualObject("/org/gnome", &gnome, QDBusConnection::SubPath);
+    for (auto service : {"org.gnome.SessionManager", "org.gnome.Mutter.IdleMonitor"})
+        ASSERT_TRUE(desktop.registerService(service));
+    // The desktop forgets a request as soon as its connection is closed.
+    auto is_asked = [&] { return desktop.interface()->isServiceRegistered(gnome.asker).value(); };
+    auto is_not_asked = [&] { return !is_asked(); };
     Awake awake;
     awake.keep(true);
-    EXPECT_FALSE(QTest::qWaitFor(is_asked, 300));
-    make_dark(true);
+    gnome.idle_time = 240'000;
     ASSERT_TRUE(QTest::qWaitFor(is_asked));
-    make_dark(false);
-    // The desktop forgets a request as soon as its connection is closed.
-    const auto asker = QString::fromStdString(gnome.asker());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !desktop.interface()->isServiceRegistered(asker); }));
+    EXPECT_FALSE(QTest::qWaitFor(is_not_asked, 1500)) << "nobody has returned";
+    desktop.send(QDBusMessage::createTargetedSignal(gnome.watcher, "/org/gnome/Mutter/IdleMonitor/Core",
+                                                    "org.gnome.Mutter.IdleMonitor", "WatchFired")
+                 << 1u);
+    EXPECT_TRUE(QTest::qWaitFor(is_not_asked));
+    gnome.idle_time = 240'000;
+    EXPECT_TRUE(QTest::qWaitFor(is_asked));
+    awake.keep(false);
+    EXPECT_TRUE(QTest::qWaitFor(is_not_asked));
 }
 
 }  // namespace
