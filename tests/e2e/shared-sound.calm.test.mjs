@@ -14,8 +14,11 @@ test('the sound of what is shown', async (t) => {
   const server = await startServer(t, '--video');
   const elsewhere = await startOtherSound(t);
   plugInLoudspeaker(t, 'radio');
-  const window = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
-  t.after(() => window.kill());
+  const [letters] = ['Letters', 'Notes'].map((title) => {
+    const window = spawn('xmessage', ['-title', title, '-geometry', '640x360', 'Hello']);
+    t.after(() => window.kill());
+    return window;
+  });
   const join = async (nickname, env) => {
     const page = await (await startProgram(t, { env: { ...english.env, ...env } })).page('main');
     await ipc(page, 'connection:connect', { address: server.address, nickname });
@@ -52,6 +55,18 @@ test('the sound of what is shown', async (t) => {
   await t.test('comes along with the picture', async () => {
     const { delay } = await say({ said: ['radio'], heard: elsewhere });
     assert.ok(delay < 300, `after ${delay} ms`);
+  });
+
+  await t.test('goes on with another window, and the viewers keep their place', async () => {
+    const stage = await ana.$('.stage-large');
+    await press(mira, 'Show your screen or camera');
+    await mira.locator('.pick-source li button[title="Notes"]').click();
+    await shows(mira, '.sharing', 'Notes');
+    letters.kill();
+    await sleep(2000);
+    const { delay } = await say({ said: ['radio'], heard: elsewhere });
+    assert.ok(delay < 300, `after ${delay} ms`);
+    assert.ok(await stage.evaluate(({ isConnected }) => isConnected));
   });
 
   await t.test('is as loud as its own window says', async () => {

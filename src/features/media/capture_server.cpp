@@ -26,7 +26,9 @@ std::string CaptureServer::offer(std::uint64_t id, std::unique_ptr<Capture> capt
                                  std::unique_ptr<ProgramSound> sound, CaptureWish wish) {
     auto token = random_hex(32);
     runtime.post([this, id, token, wish, opened = std::move(capture), heard = std::move(sound)]() mutable {
-        feeds[id] = {token, std::move(opened), wish, nullptr, nullptr, std::move(heard)};
+        bool follows_sound = std::ranges::any_of(
+            feeds, [](auto& each) { return each.second.stream && each.second.stream->is_heard; });
+        feeds[id] = {token, std::move(opened), wish, nullptr, nullptr, std::move(heard), follows_sound};
         runtime.spawn([this, id]() -> Task<> {
             co_await runtime.sleep_for(patience);
             auto feed = feeds.find(id);
@@ -110,6 +112,9 @@ Task<> CaptureServer::serve(std::uint64_t id, WebSocket socket) {
             .send = [&socket](std::string message) { socket.send({.bytes = std::move(message)}); },
             .ended = [this, id](std::string_view reason) { finish(id, reason); },
             .hidden = [this, id](bool hidden) { events.hidden(id, hidden); }});
+    // This capture may take the place of another one. If the sound then paused, the viewers' browsers would
+    // no longer know which sound belongs to which picture, and would delay one of them.
+    feed->second.stream->is_heard = feed->second.follows_sound;
     if (auto& sound = feed->second.sound)
         sound->start([this, id](std::span<const float> samples, Time begin) {
             runtime.post([this, id, begin, block = std::vector(samples.begin(), samples.end())] {

@@ -47,6 +47,7 @@ class CaptureServer {
         WebSocket* socket = nullptr;
         std::unique_ptr<CaptureStream> stream;
         std::unique_ptr<ProgramSound> sound;
+        bool follows_sound = false;  // another capture had some sound when this one was opened
     };
 
     CaptureServer(std::string origin, Events events) : origin(std::move(origin)), events(std::move(events)) {}

@@ -36,6 +36,7 @@ class CaptureStream {
     // unchanged picture. Silence after the first sound is sent. Otherwise the page would play the next words
     // stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
+    bool is_heard = false;  // the capture has had some sound; set it to true to send all silence, too
 
   private:
     void send_newest();
@@ -52,7 +53,6 @@ class CaptureStream {
     Newest<std::string> newest;
 
     int pictures_under_way = 0, sounds_under_way = 0;
-    bool is_heard = false;  // the capture has had some sound
     std::uint32_t picture_number = 0, sound_number = 0;
     std::optional<Time> blocked_since;
 

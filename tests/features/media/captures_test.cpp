@@ -129,6 +129,23 @@ TEST_F(CapturesTest, EndWhenTheyAreToldTo) {
     });
 }
 
+TEST_F(CapturesTest, TakeThePlaceOfAnotherWithoutAPauseInTheSound) {
+    run([&]() -> Task<> {
+        std::vector<BrowserSocket> pages;
+        for (float loudness : {0.5f, 0.0f}) {
+            auto started = CO_TRY(
+                co_await captures.start({{"sourceId", "screen:0:0"}, {"audio", true}}, "main", Scope()));
+            pages.push_back(*CO_TRY(co_await fetch(text_at(started, "address"))));
+            co_await until([&] { return screen->running == int(pages.size()); });
+            screen->show(7);
+            EXPECT_EQ(co_await next(pages.back()), 24 + 64 * 32 * 3 / 2);
+            screen->play(loudness);
+            EXPECT_EQ(co_await next(pages.back()), 24 + 2 * 960 * 4);
+        }
+        co_return Result<>();
+    });
+}
+
 TEST_F(CapturesTest, HearsWhatAPagePlays) {
     run([&]() -> Task<> {
         std::mutex lock;

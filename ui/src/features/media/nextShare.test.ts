@@ -45,7 +45,8 @@ const share = async (label: string, hasSound: boolean) => {
 test.each([
   ['the viewers go on watching', false, false, true, ['configure-broadcast']],
   ['also if it has no sound any more', true, false, true, ['configure-broadcast']],
-  ['a share with sound starts anew', true, true, true, ['stop-stream', 'start-screen-share']],
+  ['also if both have sound', true, true, true, ['configure-broadcast']],
+  ['the first share with sound starts anew', false, true, true, ['stop-stream', 'start-screen-share']],
   [
     'a share that the server does not go on with starts anew',
     false,
@@ -62,9 +63,11 @@ test.each([
   const now = await share('B', hasSound);
   expect(sent).toEqual(told);
   expect(before.end).toHaveBeenCalledOnce();
-  if (!hasSound) expect(session.replaceTrack).toHaveBeenLastCalledWith('screen', now.video);
+  if (told[0] === 'configure-broadcast')
+    expect(session.replaceTrack).toHaveBeenCalledWith('screen', now.video);
+  if (hadSound && hasSound) expect(session.replaceTrack).toHaveBeenCalledWith('screen-sound', now.audio);
   expect(now.rest).toHaveBeenLastCalledWith(false);
-  if (hadSound) expect(session.hide).toHaveBeenCalled();
+  if (hadSound && !hasSound) expect(session.hide).toHaveBeenCalled();
   expect(shares.get().map(({ name }) => name)).toEqual(['B']);
   stop(shares.get()[0]!);
 });

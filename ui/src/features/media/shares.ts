@@ -171,11 +171,12 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
 async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
   // If the server already receives such a share, it gets the new picture in its place, and the viewers go on watching.
-  // A share with sound starts anew: after the pause, the viewers would hear it late and distorted.
-  const isNext = !!before && !share.sound && accepted.get(before.picture) === sessionOf(share.server);
+  // But if only the new share has sound, it starts anew, because the server does not know of any sound yet.
+  const isKnown = !!before && accepted.get(before.picture) === sessionOf(share.server);
+  const isNext = isKnown && (!share.sound || !!before.sound);
   if (isNext) {
     before.end();
-    if (before.sound) sessionOf(share.server).hide(['screen-sound']);
+    if (before.sound && !share.sound) sessionOf(share.server).hide(['screen-sound']);
   } else if (before) stop(before);
   removeOffers(({ video }) => video === share.video);
   // The share is listed from the first moment, so that the user can stop it while it is still starting.
@@ -230,8 +231,9 @@ async function send(share: Share, isNext = false): Promise<void> {
 
 // Sends the share in place of the one before it. Returns false if the server no longer knows that one.
 async function replace(share: Share): Promise<boolean> {
-  const { server, video, picture } = share;
+  const { server, video, picture, sound } = share;
   const session = sessionOf(server);
+  if (sound) quietly(session.replaceTrack('screen-sound', sound));
   await session.replaceTrack(video, picture.getVideoTracks()[0]!);
   quietly(rest(share, session.isResting(video)));
   const isKnown = await configure(share);
