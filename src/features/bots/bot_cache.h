@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "runtime/semaphore.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -34,6 +35,7 @@ struct BotCache {
     // Pairs of a bot and its current song. For each pair, the playlist was already requested again, because
     // the song had no title.
     std::set<std::pair<std::int64_t, std::int64_t>> metadata_reloads;
+    Semaphore seeks{1};                      // one jump within a song after the other, see `bot:seek`
     std::size_t new_bytes = 0;               // bytes received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // the playlist of rows without a playlist id
     static inline std::uint64_t logins = 0;  // counts the logins of all tabs

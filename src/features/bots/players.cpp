@@ -62,11 +62,13 @@ Task<Json> act(TabRegistry& tabs, IpcRequest& request) {
     co_return co_await refreshed(tab, request);
 }
 
-// Servers cannot jump to a position, only forward or back by a number of steps.
+// Servers cannot jump to a position, only forward or back by a number of steps. So each jump waits until the
+// server has done the one before.
 Task<Json> seek(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto position = number_at(request.payload, "position");
     if (!position) co_return fail("Ungültige Position");
+    auto turn = co_await tab->of_login<BotCache>().seeks.take(tab->registry.runtime);
     auto state = CO_TRY(co_await load_bot_state(tab, request.text("botId"), BotStateMode::refresh));
     if (state.is_null()) co_return fail("failure.botGone");
     auto bot = bot_ref_from_json(state);

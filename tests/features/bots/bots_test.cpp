@@ -175,6 +175,30 @@ TEST_F(BotsTest, RequestsBecomeCommands) {
     }
 }
 
+TEST_F(BotsTest, TwoQuickJumpsWithinASongLeadToTheSecondPlace) {
+    int place = 0;
+    auto answer = [&](std::shared_ptr<Request> request) -> Task<> {
+        co_await runtime.sleep_for(milliseconds(50));
+        if (request->command == "musicbotplayerinfo")
+            hear("notifymusicplayerinfo bot_id=70 player_replay_index=" + std::to_string(place));
+        for (auto& [name, value] : request->params)
+            if (name == "units") place += std::stoi(value);
+        request->reply.send(std::vector<PropertyMap>());
+        co_return Result<>();
+    };
+    tab->outgoing.set_reader([&](Outgoing item) {
+        if (auto* request = std::get_if<Request>(&item))
+            runtime.spawn(answer(std::make_shared<Request>(std::move(*request))));
+    });
+    for (int position : {6, 12})
+        runtime.spawn([this, position]() -> Task<> {
+            CO_TRY(co_await router.dispatch("bot:seek", {{"botId", "17"}, {"position", position}}, "main"));
+            co_return Result<>();
+        });
+    runtime.run_for(minutes(1));
+    EXPECT_EQ(place, 12);
+}
+
 TEST_F(BotsTest, WhatMakesNoSenseIsNotSent) {
     const std::tuple<const char*, Json, const char*> cases[] = {
         {"create", {{"channelId", "x"}}, "Ungültiger Channel"},
